@@ -1,0 +1,7 @@
+// The little that every place this code runs in has: Node.js and the browser.
+declare const console: {
+  log(...data: unknown[]): void
+  warn(...data: unknown[]): void
+  error(...data: unknown[]): void
+}
+declare const crypto: { randomUUID(): string }

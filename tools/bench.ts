@@ -1,0 +1,127 @@
+// Measures the program on a library of 20,000 entries. Each time is also given as a multiple of one plain pass over the
+// library's text on the same machine, which no reader can beat.
+
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { startProgram } from '../app/test/program.ts'
+import { DocumentStore } from '../app/src/main/store/documentStore.ts'
+import { parse } from '#core/bibtex/read.ts'
+import { serialize } from '#core/bibtex/write.ts'
+import { makeLibrary } from './library.ts'
+
+const ENTRIES = 20_000
+const folder = mkdtempSync(join(tmpdir(), 'quireworks-bench-'))
+const path = join(folder, 'reference.bib')
+const text = makeLibrary(ENTRIES)
+writeFileSync(path, text)
+
+/** The middle one of several runs, in milliseconds. */
+function median(runs: number, body: (run: number) => unknown): number {
+  const times = Array.from({ length: runs }, (_, run) => {
+    const start = performance.now()
+    body(run)
+    return performance.now() - start
+  })
+  return times.sort((a, b) => a - b)[runs >> 1]!
+}
+
+const floor = median(5, () => {
+  let braces = 0
+  for (let i = 0; i < text.length; i++) if (text.charCodeAt(i) === 123) braces++
+  return braces
+})
+
+const rows: { work: string; measured: string; reach: string; 'times the floor': string }[] = []
+function row(work: string, value: number, reach: number, unit = 'ms'): void {
+  const measured = `${value < 10 ? value.toFixed(1) : Math.round(value)} ${unit}`
+  const ratio = unit === 'ms' ? (value / floor).toFixed(1) : ''
+  rows.push({ work, measured, reach: `${reach} ${unit}`, 'times the floor': ratio })
+}
+
+// The first reading is the one that users wait for, so it is measured cold.
+row(
+  'read the file into records',
+  median(1, () => parse(text)),
+  500,
+)
+const library = parse(text)
+row(
+  'write it back',
+  median(1, () => serialize(library)),
+  400,
+)
+
+/** One edit after the other, each with its undo step and its row in the search index. */
+function editTime(entries: number): { time: number; store: DocumentStore; documentId: string } {
+  const store = new DocumentStore()
+  const { documentId } = store.openText(entries === ENTRIES ? text : makeLibrary(entries), path)
+  const items = store.itemsOf(documentId)
+  store.ftsSearch(documentId, 'network', false)
+  const edit = (run: number) =>
+    store.applyEdit({
+      documentId,
+      command: { kind: 'setField', itemId: items[(run * 97) % items.length]!.id, field: 'Note', value: `Edit ${run}` },
+    })
+  edit(0)
+  return { time: median(50, run => edit(run + 1)), store, documentId }
+}
+
+const small = editTime(1000)
+const { time, store, documentId } = editTime(ENTRIES)
+row('one edit', time, 5)
+row('one edit among 1,000 entries, doubled', small.time * 2, 5)
+
+const query = { documentId, offset: 0, limit: -1 }
+const list = (keys: string[]) =>
+  store.listPublications({ ...query, sort: keys.map(key => ({ key, direction: 'asc' as const })) })
+row(
+  'first list of all rows',
+  median(1, () => list(['citeKey'])),
+  500,
+)
+row(
+  'list all rows by two keys',
+  median(5, run => list(run % 2 ? ['year', 'authors'] : ['type', 'title'])),
+  100,
+)
+row(
+  'a search as typed',
+  median(9, run => store.ftsSearch(documentId, 'percolation'.slice(0, run + 2), false)),
+  20,
+)
+
+globalThis.gc?.()
+const before = process.memoryUsage().heapUsed
+const ids = store.itemsOf(documentId).map(item => item.id)
+for (let step = 0; step < 100; step++)
+  store.applyEdit({ documentId, command: { kind: 'setField', itemId: ids[step]!, field: 'Note', value: `${step}` } })
+globalThis.gc?.()
+row('memory of 100 undo steps', (process.memoryUsage().heapUsed - before) / 2 ** 20, 50, 'MB')
+
+const started = performance.now()
+const program = await startProgram({ args: [path] })
+const { page } = program
+await page.locator('.tq-tr').first().waitFor()
+row('command line to first rows', performance.now() - started, 2000)
+
+// A colour label shows in the row itself.
+const edits: number[] = []
+for (const color of ['Red', 'Green', 'Blue', 'Yellow', 'Purple']) {
+  await page.locator('.tq-tr').first().click({ button: 'right' })
+  const time = await page.locator(`.tq-swatch[title="${color}"]`).evaluate(async swatch => {
+    const row = document.querySelector<HTMLElement>('.tq-tr')!
+    const before = row.style.boxShadow
+    const start = performance.now()
+    ;(swatch as HTMLElement).click()
+    while (document.querySelector<HTMLElement>('.tq-tr')!.style.boxShadow === before)
+      await new Promise(requestAnimationFrame)
+    return performance.now() - start
+  })
+  edits.push(time)
+}
+row('edit in a page to the new row', edits.sort((a, b) => a - b)[2]!, 150)
+await program.stop()
+rmSync(folder, { recursive: true })
+
+console.table(rows)

@@ -1,0 +1,26 @@
+// What a start needs beside the packages: a browser that draws the windows, and the built pages.
+import { spawnSync } from 'node:child_process'
+import { existsSync, readdirSync, statSync } from 'node:fs'
+import { findBrowser } from '../app/src/desktop/browser.ts'
+
+/** The time of the last change below `path`. */
+function changed(path: string): number {
+  const { mtimeMs } = statSync(path)
+  if (!statSync(path).isDirectory()) return mtimeMs
+  return Math.max(mtimeMs, ...readdirSync(path).map(name => changed(`${path}/${name}`)))
+}
+
+if (!findBrowser() && existsSync('/usr/bin/apt-get') && process.getuid?.() === 0) {
+  console.log('Installing Chromium …')
+  const apt = (...args: string[]) => spawnSync('apt-get', ['-qq', ...args], { stdio: ['ignore', 'ignore', 'inherit'] })
+  apt('update')
+  apt('install', '-y', 'chromium')
+}
+
+const sources = ['app/src/renderer', 'app/src/bridge', 'core', 'vite.config.ts', 'node_modules/.installed']
+const page = 'dist/page/index.html'
+if (!existsSync(page) || statSync(page).mtimeMs < Math.max(...sources.map(changed))) {
+  console.log('Building the pages …')
+  const { build } = await import('vite')
+  await build({ logLevel: 'warn' })
+}
