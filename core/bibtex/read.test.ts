@@ -1,0 +1,142 @@
+import { describe, expect, it } from 'vitest'
+import { macroNode, numberNode, stringNode } from '../model/values.ts'
+import { canonicalFieldName, parse } from './read.ts'
+
+/** Each entry as its type, its cite key and its fields. */
+function entries(text: string) {
+  return parse(text).items.map(item => [
+    item.type,
+    item.citeKey,
+    Object.fromEntries(item.fieldNames().map(name => [name, item.rawValueOfField(name)])),
+  ])
+}
+
+describe('an entry', () => {
+  it.each([
+    ['capitals', '@ARTICLE{Key, TITLE = {A}, dAtE-aDDed = {B}}', 'article', 'Key', { Title: 'A', 'Date-Added': 'B' }],
+    [
+      'parentheses',
+      '@book(k, a = {1) first (}, b = "a) b", c = 2)',
+      'book',
+      'k',
+      { A: '1) first (', B: 'a) b', C: '2' },
+    ],
+    ['a hyphen in its type', '@online-video{k, title = {A}}', 'online-video', 'k', { Title: 'A' }],
+    ['nothing in it', '@misc{}', 'misc', '', {}],
+    ['only a cite key', '@misc{k,}', 'misc', 'k', {}],
+    ['no cite key', '@misc{a = {A, B}, year = 1}', 'misc', 'a = {A, B}', { Year: '1' }],
+    [
+      'commas and "=" in values',
+      '@misc{k, a = {x, y = z}, b = "x, y = z"}',
+      'misc',
+      'k',
+      { A: 'x, y = z', B: 'x, y = z' },
+    ],
+    ['comments', '@misc{k, % x = 1, {\n a %}\n = {50%} % "\n, b = "5%"}', 'misc', 'k', { A: '50%', B: '5%' }],
+    ['a field twice', '@misc{k, a = 1, b = 2, A = 3}', 'misc', 'k', { A: '3', B: '2' }],
+    ['a quote in its key', '@misc{O"Brien, title = "A"}', 'misc', 'O"Brien', { Title: 'A' }],
+    ['names that objects have', '@constructor{__proto__, tostring = 1}', 'constructor', '__proto__', { Tostring: '1' }],
+    ['old line ends', '@misc{k,\r\n a = {x\r\ny},\r b = {z\r}}', 'misc', 'k', { A: 'x\ny', B: 'z\n' }],
+    [
+      'an entry in a value',
+      '@misc{k, a = {See\n@book{b, c = {d}}\n}, e = 1}',
+      'misc',
+      'k',
+      { A: 'See\n@book{b, c = {d}}\n', E: '1' },
+    ],
+  ])('may have %s', (_, text, type, citeKey, fields) => {
+    expect(entries(text)).toEqual([[type, citeKey, fields]])
+  })
+
+  it('keeps concatenations, and lone pieces as plain text', () => {
+    const [item] = parse('@misc{k, a = {x} # jan # "y" 12, b = jan, c = 007, d = }').items
+    expect(item?.rawValueOfField('a')).toEqual([stringNode('x'), macroNode('jan'), stringNode('y'), numberNode('12')])
+    expect(item?.rawValueOfField('b')).toEqual([macroNode('jan')])
+    expect(item?.rawValueOfField('c')).toBe('007')
+    expect(item?.rawValueOfField('d')).toBe('')
+  })
+})
+
+describe('damaged text', () => {
+  const next = '\n@book{next, year = 2}'
+  it.each([
+    ['the last "}" missing', `@misc{k, a = {x}, b = 1\n${next}`, { A: 'x', B: '1' }],
+    ['the "}" of a value missing', `@misc{k, a = {x, b = {1}\n}\n${next}`, { A: 'x, b = {1}\n' }],
+    ['both missing, and one too many later', `@misc{k, a = {x,\n b = {1}\n${next}}\n}`, { A: 'x,\n b = {1}' }],
+    ['a "{" before the key', `@misc{{k, a = {x}}\n${next}`, { A: 'x' }],
+    ['a quote missing', `@misc{k, a = "x, b = {1}}\n${next}`, { A: 'x, b = {1}' }],
+    ['a "}" too many', `@misc{k, a = {x}}, b = {1}}\n${next}`, { A: 'x' }],
+    [
+      'a comma missing',
+      `@misc{k, a = {x} b = {1}}\n${next}`,
+      { A: [stringNode('x'), macroNode('b'), macroNode('='), stringNode('1')] },
+    ],
+  ])('with %s loses no entry', (_, text, fields) => {
+    expect(entries(text)).toEqual([
+      ['misc', 'k', fields],
+      ['book', 'next', { Year: '2' }],
+    ])
+  })
+
+  it('is read in time that grows with its length', () => {
+    const started = performance.now()
+    for (const text of ['@a{b, c = {d\n', '@a(b, c = "d {\n', '@comment{ {\n', '{\n@a{b, %}}\n', '@a{{b']) {
+      parse(text.repeat(20_000) + '}'.repeat(1000))
+    }
+    // A second or so. What is quadratic here takes minutes.
+    expect(performance.now() - started).toBeLessThan(20_000)
+  })
+})
+
+describe('the other blocks', () => {
+  it('define macros, of which the last definition holds', () => {
+    const { macroResolver } = parse('@string{a = "x"}@STRING(B = a # {y}, c = 1)@string{A = {z}}')
+    expect(macroResolver.parent?.localMacroNames()).toEqual(['A', 'B', 'c'])
+    expect(macroResolver.resolve('b')).toBe('zy')
+    expect(() => parse('@string{jan = jan}')).toThrow('Defining macro "jan" would create a cycle')
+  })
+
+  it('keep preambles and comments as text', () => {
+    const text = '@preamble( "\\x" # "%" )@comment{ a "b % {c} @misc{d, e = 1}\n@misc{f, g = 2}}@comment(h } i)'
+    expect(parse(text)).toMatchObject({
+      items: [],
+      preambles: [
+        '@preamble{"\\x" # "%"}',
+        '@comment{ a "b % {c} @misc{d, e = 1}\n@misc{f, g = 2}}',
+        // A brace on its own would end the comment in the next file.
+        '@comment{h {\\textbraceright} i}',
+      ],
+    })
+  })
+
+  it('hold groups', () => {
+    const list = '<array><dict><key>group name</key><string>a%7Bb</string></dict></array>'
+    const { groups, preambles } = parse(`@comment{ Tomarel Static Groups{${list}}}@comment{Tomarel Smart Groups}`)
+    expect(groups).toEqual([{ kind: 'static', data: [{ 'group name': 'a{b' }] }])
+    expect(preambles).toEqual(['@comment{Tomarel Smart Groups}'])
+    expect(() => parse('@comment{Tomarel URL Groups{<dict><string/></dict>}}')).toThrow('Expected <key> in <dict>')
+  })
+
+  it('hold information on the document, the last block all of it', () => {
+    const { documentInfo } = parse('@tomarel_info{x, a = 1}@tomarel_info{document_info, My Key = {b}, c = jan}')
+    expect(documentInfo).toEqual([
+      { key: 'My Key', value: 'b' },
+      { key: 'c', value: [macroNode('jan')] },
+    ])
+  })
+})
+
+it('keeps two header lines, in which an address begins no entry', () => {
+  const { header, items } = parse(
+    '%% x\n%% Created for me@home (work) \n\n%%Saved with string encoding UTF-8 \n@misc{k}',
+  )
+  expect(header).toEqual({ createdFor: 'me@home (work) ', savedEncoding: 'UTF-8 ' })
+  expect(items.map(item => item.citeKey)).toEqual(['k'])
+})
+
+it.each([
+  ['tmrl-url-1', 'Tmrl-Url-1'],
+  ['JOURNAL title', 'Journal Title'],
+  ['cited-by', 'Cited-By'],
+  ['ßa', 'ßa'],
+])('names the field %s %s', (written, name) => expect(canonicalFieldName(written)).toBe(name))

@@ -1,0 +1,297 @@
+// The syntax of `.bib` files. A file is a row of blocks `@word{…}` or `@word(…)`; what stands between them is dropped.
+// Damaged blocks are read as far as they go.
+//
+// Two things nest: braces everywhere, and in a value the stretches between double quotes outside braces. Commas, "=",
+// "%" and parentheses count only outside of both. The text is walked by index; what is kept are slices of it.
+
+import { complexValue, macroNode, normalizeValue, numberNode, stringNode } from '../model/values.ts'
+import type { FieldValue, ValueNode } from '../model/values.ts'
+import { balanceBraces } from '../tex/tex.ts'
+
+export interface Block {
+  /** The word after the "@", in lower case. */
+  type: string
+  /** The text between the delimiters. */
+  body: string
+  /** The body cut at its commas; none for comments and preambles. */
+  segments: Segment[]
+}
+
+/** A cite key or `name = value`: a stretch of `text`, which is the whole source unless comments were taken out. */
+export interface Segment {
+  text: string
+  start: number
+  /** Where the first "=" is, or -1. */
+  equals: number
+  end: number
+}
+
+interface Body {
+  segments: Segment[]
+  /** Where its closing delimiter is, or the "@" of the next entry, or the end of the text. */
+  end: number
+  closed: boolean
+  /** Where the text begins in which a body that is not closed breaks off: a comment or the value of a field. */
+  brokenOff?: number
+}
+
+const QUOTE = 0x22
+const HASH = 0x23
+const PERCENT = 0x25
+const PAREN_OPEN = 0x28
+const PAREN_CLOSE = 0x29
+const COMMA = 0x2c
+const EQUALS = 0x3d
+const AT = 0x40
+const BRACE_OPEN = 0x7b
+const BRACE_CLOSE = 0x7d
+
+/** Words whose blocks are no entries. */
+export const RESERVED_TYPES: ReadonlySet<string> = new Set(['string', 'preamble', 'comment', 'tomarel_info'])
+
+/** Blocks that hold text: quotes, commas and "%" mean nothing in them. */
+const TEXT_BLOCKS = new Set(['comment', 'preamble'])
+
+/** How many times the whole text may be searched in vain for the ends of blocks. Few files need one search. */
+const VAIN_SEARCHES = 20
+
+export function* scanBlocks(text: string): Generator<Block> {
+  const blockStart = /@([\w-]+)\s*([{(])/g
+  let patience = VAIN_SEARCHES * text.length
+  let nextEntry = 0
+  let scanned = 0
+  for (let match = blockStart.exec(text); match; match = blockStart.exec(text)) {
+    if (IN_HEADER_LINE.test(text.slice(scanned, match.index))) {
+      const lineEnd = text.indexOf('\n', match.index)
+      if (lineEnd === -1) return
+      scanned = blockStart.lastIndex = lineEnd
+      continue
+    }
+    const type = match[1]!.toLowerCase()
+    const readBody = TEXT_BLOCKS.has(type) ? readTextBody : splitEntryBody
+    const closer = match[2] === '{' ? BRACE_CLOSE : PAREN_CLOSE
+    const start = blockStart.lastIndex
+
+    // A body ends before the next entry, unless what looks like one is part of a comment or a value.
+    if (nextEntry < start) nextEntry = findNextEntryStart(text, start)
+    const upToEntry = text.slice(0, nextEntry)
+    let body = readBody(upToEntry, start, closer)
+    if (body.brokenOff !== undefined && patience > 0 && type !== 'string' && !holdsFields(upToEntry, body.brokenOff)) {
+      const longer = readBody(text, start, closer)
+      if (longer.closed) body = longer
+      else patience -= text.length - start
+    }
+    yield { type, body: text.slice(start, body.end), segments: body.segments }
+    scanned = blockStart.lastIndex = text.charCodeAt(body.end) === AT ? body.end : body.end + 1
+  }
+}
+
+/** Whether the text of a value that breaks off has fields in it. If so the value lacks its end. */
+function holdsFields(text: string, from: number): boolean {
+  const [, ...others] = splitEntryBody(text, from + 1).segments
+  return others.some(segment => /^\s*[\w-]+\s*=\s*["{]/.test(segment.text.slice(segment.start, segment.end)))
+}
+
+/** An address there, as in `%% Created for me@home (work)`, begins no block: it would become an entry at every save. */
+const IN_HEADER_LINE = /(?:^|\n)%%[^\S\n]*(?:Created for|Saved with string encoding) [^\n]*$/
+
+const ENTRY_START = /@(?<=^[ \t]*@)[\w-]+\s*[{(]/m
+
+/** The next "@" that begins a block on a line of its own, or the end of the text. */
+function findNextEntryStart(text: string, from: number): number {
+  const search = new RegExp(ENTRY_START, 'gm')
+  search.lastIndex = from
+  return search.exec(text)?.index ?? text.length
+}
+
+const entryHere = new RegExp(ENTRY_START, 'my')
+
+function isEntryStart(text: string, at: number): boolean {
+  entryHere.lastIndex = at
+  return entryHere.test(text)
+}
+
+function readTextBody(text: string, start: number, closer: number): Body {
+  let parens = 0
+  for (let i = start; i < text.length; i++) {
+    const code = text.charCodeAt(i)
+    if (code === closer && parens === 0) return { segments: [], end: i, closed: true }
+    if (code === BRACE_OPEN) i = closingBrace(text, i)
+    else if (closer === PAREN_CLOSE && code === PAREN_OPEN) parens++
+    else if (closer === PAREN_CLOSE && code === PAREN_CLOSE) parens--
+  }
+  return { segments: [], end: text.length, closed: false, brokenOff: start }
+}
+
+/** Without a `closer`, the body is the rest of the text. */
+function splitEntryBody(text: string, start: number, closer = 0): Body {
+  const segments: Segment[] = []
+  let from = start
+  let equals = -1
+  let parens = 0
+  let strayBraces = 0
+  // The segment up to `copied` without its comments, once there was one.
+  let uncommented = ''
+  let copied = start
+  let brokenOff: number | undefined
+
+  const endSegment = (end: number): void => {
+    if (copied === from) {
+      segments.push({ text, start: from, equals, end })
+    } else {
+      uncommented += text.slice(copied, end)
+      segments.push(...splitEntryBody(uncommented, 0).segments)
+    }
+    from = copied = end + 1
+    equals = -1
+    uncommented = ''
+  }
+
+  for (let i = start; i < text.length; i++) {
+    let ends = false
+    switch (text.charCodeAt(i)) {
+      case BRACE_OPEN: {
+        const close = closingBrace(text, i)
+        // No name has a comma in braces: this one lacks its "}", or has a "{" too many.
+        if (equals === -1 && strayBraces < 10 && text.slice(i, close).includes(',')) {
+          strayBraces++
+          break
+        }
+        if (close === text.length) brokenOff = i
+        i = close
+        break
+      }
+      case QUOTE: {
+        if (equals === -1) break
+        const close = closingQuote(text, i, closer)
+        if (close === text.length) brokenOff = i
+        i = close
+        break
+      }
+      case EQUALS:
+        if (equals === -1) equals = i
+        break
+      case COMMA:
+        endSegment(i)
+        break
+      case PERCENT: {
+        uncommented += text.slice(copied, i)
+        const lineEnd = text.indexOf('\n', i)
+        copied = lineEnd === -1 ? text.length : lineEnd
+        i = copied - 1
+        break
+      }
+      case PAREN_OPEN:
+        parens++
+        break
+      case PAREN_CLOSE:
+        ends = closer === PAREN_CLOSE && parens === 0
+        parens--
+        break
+      case BRACE_CLOSE:
+        ends = closer === BRACE_CLOSE
+        break
+      case AT:
+        // No name or value looks like this: the entry lacks its end.
+        ends = closer !== 0 && isEntryStart(text, i)
+        break
+    }
+    if (ends) {
+      endSegment(i)
+      return { segments, end: i, closed: true }
+    }
+  }
+  endSegment(text.length)
+  return { segments, end: text.length, closed: false, brokenOff }
+}
+
+/** Where the brace at `open` is closed, or the end of the text. */
+function closingBrace(text: string, open: number): number {
+  // Each further "{" needs one more "}". Searching is far quicker here than looking at every character.
+  let close = open
+  do {
+    close = text.indexOf('}', close + 1)
+    if (close === -1) return text.length
+    open = text.indexOf('{', open + 1)
+  } while (open !== -1 && open < close)
+  return close
+}
+
+/** Where the quote at `open` is closed, or the end of the text. In a block with braces, a stray "}" ends it too. */
+function closingQuote(text: string, open: number, closer = 0): number {
+  for (let i = open + 1; i < text.length; i++) {
+    const code = text.charCodeAt(i)
+    if (code === QUOTE) return i
+    if (code === BRACE_OPEN) i = closingBrace(text, i)
+    else if (code === BRACE_CLOSE && closer === BRACE_CLOSE) return i - 1
+  }
+  return text.length
+}
+
+// Names and values
+
+export type Assignment = [name: string, value: FieldValue]
+
+/** The cite key that begins a body. It may look like a field. */
+export function parseCiteKey({ text, start, end }: Segment): string {
+  return parseName(text, start, end)
+}
+
+/** A name that would break the block when it is written again loses what does it. */
+function parseName(text: string, start: number, end: number): string {
+  while (start < end && isSpace(text.charCodeAt(start))) start++
+  while (start < end && isSpace(text.charCodeAt(end - 1))) end--
+  const name = text.slice(start, end)
+  return !NESTING.test(name) || standsAlone(name) ? name : name.replace(/[{}",%]/g, '').trim()
+}
+
+const NESTING = /["{},%]/
+
+/** Whether the text ends where it should when something else is written after it. */
+function standsAlone(text: string): boolean {
+  return balanceBraces(text) === text && splitEntryBody(`${text},}`, 0, BRACE_CLOSE).segments.length === 2
+}
+
+/** Those segments that have a name and an "=". */
+export function parseAssignments(segments: readonly Segment[], first = 0): Assignment[] {
+  const assignments: Assignment[] = []
+  for (let i = first; i < segments.length; i++) {
+    const { text, start, equals, end } = segments[i]!
+    if (equals === -1) continue
+    const name = parseName(text, start, equals)
+    if (name) assignments.push([name, parseValue(text, equals + 1, end)])
+  }
+  return assignments
+}
+
+/** Braced, quoted and bare pieces, joined by "#" or just side by side. */
+function parseValue(text: string, start: number, end: number): FieldValue {
+  while (start < end && isSpace(text.charCodeAt(end - 1))) end--
+  const nodes: ValueNode[] = []
+  for (let i = start; i < end; i++) {
+    const code = text.charCodeAt(i)
+    if (code === HASH || isSpace(code)) continue
+    const from = i
+    if (code === BRACE_OPEN || code === QUOTE) {
+      i = Math.min(end, code === QUOTE ? closingQuote(text, i) : closingBrace(text, i))
+      const piece = text.slice(from + 1, i)
+      if (!nodes.length && i >= end - 1) return piece
+      nodes.push(stringNode(piece))
+    } else {
+      while (i < end && text.charCodeAt(i) !== HASH && !isSpace(text.charCodeAt(i))) i++
+      nodes.push(parseBare(text.slice(from, i)))
+    }
+  }
+  return nodes.length ? normalizeValue(complexValue(nodes)) : ''
+}
+
+function parseBare(word: string): ValueNode {
+  if (/^\d+$/.test(word)) return numberNode(word)
+  // With half a pair of quotes, say, a macro would swallow what is written after it.
+  return !NESTING.test(word) || standsAlone(`=${word}`) ? macroNode(word) : stringNode(word)
+}
+
+/** The white space of `trim` and `\s`. */
+function isSpace(code: number): boolean {
+  return code === 0x20 || (code >= 9 && code <= 13) || (code >= 0xa0 && /\s/.test(String.fromCharCode(code)))
+}

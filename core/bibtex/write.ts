@@ -1,0 +1,174 @@
+// Writes a library as the text of a `.bib` file. Reading that text gives the same library, and writing it once more the
+// same text. The order is fixed: header, preambles and comments, document information, macros, entries, groups.
+//
+// An entry's text depends on the entry, its attached files and the field-type settings alone, so whoever writes often
+// can keep `serializeEntry`'s answers and join them between the two halves of `serializeAround`.
+
+import type { BibItem } from '../model/item.ts'
+import { sharedTypeManager } from '../model/types.ts'
+import type { TypeManager } from '../model/types.ts'
+import { complexValueToBibTeX, isComplex, stringNode } from '../model/values.ts'
+import type { FieldValue, MacroResolver } from '../model/values.ts'
+import { balanceBraces, texify } from '../tex/tex.ts'
+import { encodeTmrlFile, tmrlFileKey } from './attachment.ts'
+import type { TmrlFilePlist } from './attachment.ts'
+import { GROUP_ORDER, serializeGroup } from './plist.ts'
+import type { GroupRecord } from './plist.ts'
+import type { BibLibrary, DocumentInfo } from './read.ts'
+
+const TEMPLATE = `%% This BibTeX bibliography file was created using Tomarel.
+%% https://quireworks.invalid
+`
+
+/** BibTeX itself gives up at 98 fields. */
+export const MAX_FIELDS = 97
+
+/** What stands between two entries. */
+export const ENTRY_SEPARATOR = '\n\n'
+
+/** The whole file. Throws for an entry with more than `maxFields` fields. */
+export function serialize(library: BibLibrary, maxFields = MAX_FIELDS): string {
+  const { head, tail } = serializeAround(library)
+  const entries = library.items.map(item => serializeEntry(item, library.tmrlFiles, maxFields))
+  return head + entries.join(ENTRY_SEPARATOR) + tail
+}
+
+/** What stands before the first entry and after the last one. Nothing at all for an empty library. */
+export function serializeAround(library: BibLibrary): { head: string; tail: string } {
+  const { preambles, documentInfo, macroResolver, items } = library
+  const frontMatter = preambles.join('\n')
+  const hasFrontMatter = frontMatter.trim() !== ''
+  const information = documentInfo?.length ? buildDocumentInfo(documentInfo) : ''
+  const macros = buildMacroString(macroResolver)
+  const groups = GROUP_ORDER.flatMap(kind => library.groups.filter(group => group.kind === kind && groupHasData(group)))
+  if (!hasFrontMatter && !information && !macros && !items.length && !groups.length) return { head: '', tail: '' }
+
+  const head = buildHeader(library) + (hasFrontMatter ? `${frontMatter}\n\n` : '') + information + macros
+  const followsFrontMatter = hasFrontMatter && !information && !macros
+  return {
+    head: items.length && !followsFrontMatter ? head + ENTRY_SEPARATOR : head,
+    tail: `${groups.map(serializeGroup).join('')}\n`,
+  }
+}
+
+/** An empty list of groups is no data. */
+export function groupHasData({ data }: GroupRecord): boolean {
+  return Array.isArray(data) ? data.length > 0 : data !== undefined && data !== null
+}
+
+export function buildHeader({ header }: Pick<BibLibrary, 'header'>): string {
+  let text = TEMPLATE
+  if (header.createdFor !== undefined) text += `\n%% Created for ${header.createdFor}\n\n`
+  if (header.savedEncoding !== undefined) text += `\n%% Saved with string encoding ${header.savedEncoding}\n\n`
+  return text
+}
+
+/** The macros of the file; those of a tier above or below are never written. */
+export function buildMacroString({ parent }: MacroResolver): string {
+  const macros = parent?.orderedLocalDefinitions() ?? []
+  return macros.map(({ name, value }) => `\n@string{${name} = ${renderMacroValue(value)}}\n`).join('')
+}
+
+export function buildDocumentInfo(pairs: readonly DocumentInfo[]): string {
+  const lines = pairs.map(({ key, value }) => `,\n\t${key} = ${renderRawValue(value)}`)
+  return `@tomarel_info{document_info${lines.join('')}\n}\n`
+}
+
+// Entries
+
+/** One entry, without a line break around it. Throws when it has more than `maxFields` fields. */
+export function serializeEntry(
+  item: BibItem,
+  tmrlFiles: ReadonlyMap<string, TmrlFilePlist>,
+  maxFields = MAX_FIELDS,
+): string {
+  const lines = [`@${item.type}{${item.citeKey}`]
+  for (const { name, lowerCased } of inFileOrder(item.fieldNames())) {
+    const value = item.rawValueOfField(name)
+    if (value === undefined || isEmpty(value)) continue
+    lines.push(`${lowerCased} = ${renderFieldValue(name, value, item, tmrlFiles, sharedTypeManager)}`)
+  }
+  if (lines.length - 1 > maxFields) {
+    throw new Error(`Too many fields for item with cite key "${item.citeKey}" (BibTeX 98-field limit)`)
+  }
+  return `${lines.join(',\n\t')}}`
+}
+
+/** White space alone is something. */
+export function isEmpty(value: FieldValue | undefined): boolean {
+  return !value?.length
+}
+
+interface FieldPlace {
+  readonly name: string
+  readonly lowerCased: string
+  /** Made of letters and hyphens, which collate in the order of their character codes. */
+  readonly plain: boolean
+  /** Attached files and links stand last. */
+  readonly linked: boolean
+}
+
+function inFileOrder(names: readonly string[]): FieldPlace[] {
+  return names
+    .map(name => {
+      const lowerCased = name.toLowerCase()
+      return { name, lowerCased, plain: /^[a-z-]+$/.test(lowerCased), linked: isLinkedFileOrURLField(name) }
+    })
+    .sort((a, b) => {
+      if (a.linked !== b.linked) return a.linked ? 1 : -1
+      if (!a.plain || !b.plain) return caseInsensitiveNumericCompare(a.lowerCased, b.lowerCased)
+      return a.lowerCased < b.lowerCased ? -1 : a.lowerCased > b.lowerCased ? 1 : 0
+    })
+}
+
+/** One locale for all, or the same library would be another file on another machine. */
+const collator = new Intl.Collator('en-US', { numeric: true, sensitivity: 'base' })
+
+export function caseInsensitiveNumericCompare(a: string, b: string): number {
+  return collator.compare(a.toLowerCase(), b.toLowerCase())
+}
+
+export function isLinkedFileOrURLField(name: string): boolean {
+  return /^tmrl-(?:file|url)-\d+$/i.test(name)
+}
+
+// Values
+
+export function renderFieldValue(
+  name: string,
+  value: FieldValue,
+  item: BibItem,
+  tmrlFiles: ReadonlyMap<string, TmrlFilePlist>,
+  typeManager: TypeManager,
+): string {
+  if (/^tmrl-file-\d+$/i.test(name)) {
+    const record = tmrlFiles.get(tmrlFileKey(item.id, name))
+    return (record && renderAttachment(record)) ?? renderRawValue(value)
+  }
+  return renderBalanced(value, typeManager.shouldTeXifyField(name))
+}
+
+function renderAttachment(record: TmrlFilePlist): string | undefined {
+  try {
+    return `{${encodeTmrlFile(record)}}`
+  } catch {
+    // It holds something that can be read but not written; the field still has the text it was read from.
+    return undefined
+  }
+}
+
+/** The value as BibTeX source whose braces pair up. Macros and bare numbers stay as they are. */
+export function renderBalanced(value: FieldValue, toTeX: boolean): string {
+  // Braces first: `\url{` without an end is no address, and the next writing would find out.
+  const render = (text: string): string => (toTeX ? texify(balanceBraces(text)) : balanceBraces(text))
+  if (!isComplex(value)) return `{${render(value)}}`
+  return complexValueToBibTeX(value.map(node => (node.type === 'string' ? stringNode(render(node.value)) : node)))
+}
+
+export function renderMacroValue(value: FieldValue): string {
+  return renderBalanced(value, false)
+}
+
+export function renderRawValue(value: FieldValue): string {
+  return renderBalanced(value, false)
+}

@@ -1,0 +1,83 @@
+// Are two entries the same work? `equivalenceKey` sorts a library into buckets, cheaply; within one, `itemsEquivalent`
+// compares what matters for the entry's type.
+
+import { authorsEquivalent } from '../names/person.ts'
+import { COLOR_FIELD } from './colors.ts'
+import { type BibItem, FieldNames, isEmptyValue } from './item.ts'
+import { fieldKey, type TypeManager } from './types.ts'
+
+/** Where an entry's file lies says nothing about the work. */
+const LOCAL_FILE_FIELD = 'local-url'
+
+export function itemsEquivalent(a: BibItem, b: BibItem, typeManager: TypeManager): boolean {
+  if (a === b) return true
+  if (a.type !== b.type) return false
+  for (const field of gatherKeys(a, b, typeManager)) {
+    const same = typeManager.isPersonField(field)
+      ? personFieldsEquivalent(a, b, field)
+      : a.stringValueOfField(field) === b.stringValueOfField(field)
+    if (!same) return false
+  }
+  const [crossrefA, crossrefB] = [a, b].map(item => item.stringValueOfField(FieldNames.Crossref).toLowerCase())
+  return crossrefA === crossrefB || (isEmptyValue(crossrefA) && isEmptyValue(crossrefB))
+}
+
+/** The lower-cased names of the fields to compare: those of the type, or all where the type lists none. */
+export function gatherKeys(a: BibItem, b: BibItem, typeManager: TypeManager): Set<string> {
+  const keys = new Set(typeManager.regularFieldsForType(a.type).map(fieldKey))
+  if (keys.size === 0) {
+    for (const field of [...a.fieldNames(), ...b.fieldNames()]) keys.add(fieldKey(field))
+    keys.delete(fieldKey(COLOR_FIELD))
+  }
+  for (const field of typeManager.userDefaultFields()) keys.add(fieldKey(field))
+  keys.delete(LOCAL_FILE_FIELD)
+  return keys
+}
+
+/** Person by person, however each is written; lists of different lengths must be the same text. */
+export function personFieldsEquivalent(a: BibItem, b: BibItem, field: string): boolean {
+  const peopleA = a.peopleForField(field)
+  const peopleB = b.peopleForField(field)
+  if (peopleA.length !== peopleB.length) return a.stringValueOfField(field) === b.stringValueOfField(field)
+  return peopleA.every((person, i) => authorsEquivalent(person, peopleB[i]!))
+}
+
+/** Entries with different keys are never compared. */
+export function equivalenceKey(item: BibItem, typeManager: TypeManager): string {
+  return `${item.type}#${equivalenceHash(item, typeManager).toString(36)}`
+}
+
+export function equivalenceHash(item: BibItem, typeManager: TypeManager): number {
+  let hash = caseInsensitiveStringHash(item.type)
+  let factor = 1
+  for (const field of hashedFields(item, typeManager)) {
+    factor = Math.imul(factor, 31)
+    hash += Math.imul(factor, stringHash(item.stringValueOfField(field)))
+  }
+  return hash >>> 0
+}
+
+/**
+ * The fields of the type. Where it lists none, those that the entry has and that must be the same text: otherwise a
+ * library full of `@online` would be one bucket, and each of its entries compared with all others.
+ */
+function hashedFields(item: BibItem, typeManager: TypeManager): string[] {
+  let fields = typeManager.regularFieldsForType(item.type).map(fieldKey)
+  if (fields.length === 0) {
+    fields = [...gatherKeys(item, item, typeManager)].filter(
+      field => !typeManager.isPersonField(field) && item.stringValueOfField(field),
+    )
+  }
+  return fields.filter(field => field !== LOCAL_FILE_FIELD).sort()
+}
+
+/** FNV-1a over the UTF-16 units, an unsigned 32-bit number. */
+export function stringHash(text: string): number {
+  let hash = 0x811c9dc5
+  for (let i = 0; i < text.length; i++) hash = Math.imul(hash ^ text.charCodeAt(i), 0x01000193)
+  return hash >>> 0
+}
+
+export function caseInsensitiveStringHash(text: string): number {
+  return stringHash(text.toLowerCase())
+}

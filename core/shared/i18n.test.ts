@@ -1,0 +1,41 @@
+import { globSync, readFileSync } from 'node:fs'
+import { expect, test } from 'vitest'
+import { en } from './catalogs/en.ts'
+import { LOCALES, makeT, resolveLocale } from './i18n.ts'
+
+test.each([
+  ['system', 'pt-BR', 'pt'],
+  ['xx', 'de-AT', 'de'],
+  ['fr', 'en', 'fr'],
+  ['', undefined, 'en'],
+  ['system', 'zh-Hans', 'zh-Hans'],
+  ['system', 'zh-CN', 'en'],
+  ['system', 'fi-FI', 'fi'],
+  ['system', 'fil', 'en'],
+  ['system', 'fil-PH', 'en'],
+])('the setting "%s" on a system in %s gives %s', (setting, system, code) => {
+  expect(resolveLocale(setting, system)).toBe(code)
+})
+
+test('placeholders are filled once, and only by parameters that are there', () => {
+  const t = makeT('en')
+  expect(t('footer.rowsOf')).toBe('{filtered} of {total} rows')
+  expect(t('footer.rowsOf', { filtered: 0 })).toBe('0 of {total} rows')
+  expect(t('footer.rowsOf', { filtered: '{total}', total: '$&' })).toBe('{total} of $& rows')
+  expect(t('column.Publisher')).toBe('column.Publisher')
+})
+
+test('every language shows English where it has no text of its own', () => {
+  expect(Object.keys(en)).toHaveLength(595)
+  expect(LOCALES).toHaveLength(30)
+  for (const { code } of LOCALES) expect(makeT(code)('save.overwrite')).toBe('Overwrite')
+})
+
+test('every text that the program asks for exists', () => {
+  const unknown = globSync('app/src/**/*.{ts,tsx}').flatMap(file =>
+    [...readFileSync(file, 'utf8').matchAll(/\b(?:t|tNow)\(\s*'(\w+(?:\.\w+)+)'/g)]
+      .filter(([, key]) => !(key! in en))
+      .map(([, key]) => `${file}: ${key}`),
+  )
+  expect(unknown).toEqual([])
+})

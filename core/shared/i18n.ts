@@ -1,0 +1,67 @@
+// Interface languages: which there are, which one a user gets, and the function that turns a text key into a text.
+
+import { en } from './catalogs/en.ts'
+
+/** The languages in the order of the language picker, each named in itself. */
+export const LOCALES = [
+  { code: 'en', name: 'English' },
+  { code: 'zh-Hans', name: '简体中文' },
+  { code: 'es', name: 'Español' },
+  { code: 'hi', name: 'हिन्दी' },
+  { code: 'ar', name: 'العربية' },
+  { code: 'fr', name: 'Français' },
+  { code: 'pt', name: 'Português' },
+  { code: 'ru', name: 'Русский' },
+  { code: 'de', name: 'Deutsch' },
+  { code: 'ja', name: '日本語' },
+  { code: 'bn', name: 'বাংলা' },
+  { code: 'id', name: 'Bahasa Indonesia' },
+  { code: 'ur', name: 'اردو' },
+  { code: 'it', name: 'Italiano' },
+  { code: 'ko', name: '한국어' },
+  { code: 'tr', name: 'Türkçe' },
+  { code: 'vi', name: 'Tiếng Việt' },
+  { code: 'pl', name: 'Polski' },
+  { code: 'uk', name: 'Українська' },
+  { code: 'nl', name: 'Nederlands' },
+  { code: 'fa', name: 'فارسی' },
+  { code: 'th', name: 'ไทย' },
+  { code: 'sv', name: 'Svenska' },
+  { code: 'el', name: 'Ελληνικά' },
+  { code: 'cs', name: 'Čeština' },
+  { code: 'ro', name: 'Română' },
+  { code: 'hu', name: 'Magyar' },
+  { code: 'da', name: 'Dansk' },
+  { code: 'fi', name: 'Suomi' },
+  { code: 'he', name: 'עברית' },
+] as const
+
+export const OFFERED: ReadonlySet<string> = new Set(LOCALES.map(({ code }) => code))
+
+type Catalog = Readonly<Record<string, string>>
+
+/** The texts of each language that has some; the others show English. */
+export const CATALOGS: Readonly<Record<string, Catalog | undefined>> = { en }
+
+/** The language for the user's setting: the one chosen, else the system's when it is offered, else English. */
+export function resolveLocale(setting: string | undefined, systemLocale: string | undefined): string {
+  if (setting && OFFERED.has(setting)) return setting
+  const system = systemLocale || 'en'
+  if (OFFERED.has(system)) return system
+  // Filipino is not Finnish.
+  if (/^fil\b/i.test(system)) return 'en'
+  const language = system.slice(0, 2).toLowerCase()
+  return OFFERED.has(language) ? language : 'en'
+}
+
+/** Gives the text of a key with its {placeholders} filled; without parameters they stay as written. */
+export type Translate = (key: string, params?: Readonly<Record<string, string | number>>) => string
+
+export function makeT(code: string): Translate {
+  const catalog = CATALOGS[code] ?? en
+  return (key, params) => {
+    const text = catalog[key] ?? en[key] ?? key
+    if (!params) return text
+    return text.replace(/\{(\w+)\}/g, (placeholder, name: string) => String(params[name] ?? placeholder))
+  }
+}

@@ -1,0 +1,66 @@
+import { describe, expect, test } from 'vitest'
+import { balanceBraces, detexify, texify } from './tex.ts'
+
+describe('texify', () => {
+  test.each([
+    [
+      'reserved characters, accents and typography',
+      'R&D 5% #1 a_b $x_1$ \\& “Größe” – naïve ǎ ż',
+      'R\\&D 5\\% \\#1 a\\_b $x_1$ \\& ``Gr{\\"o}{\\ss}e\'\' -- na{\\"\\i}ve {\\v a} {\\.z}',
+    ],
+    ['decomposed letters', 'e\u0301 A\u030a', "{\\'e} {\\AA}"],
+    ['dots of i and j', 'íĵį', "{\\'\\i}{\\^\\j}{\\k i}"],
+    ['what TeX has no short form for', 'ấ ơ 日本 😀 \u0301', 'ấ ơ 日本 😀 \u0301'],
+    ['an unpaired dollar sign makes the rest maths', 'a_b $ c_d', 'a\\_b $ c_d'],
+    ['an escaped dollar sign is no maths', '\\$5 a_b', '\\$5 a\\_b'],
+    ['signs in and outside maths', '±2 $x±y$ $3° ± 1$', '$\\pm$2 $x\\pm y$ $3\\,^{\\circ} \\pm 1$'],
+    ['display maths and formulas side by side', '$$a_b$$ c_d $e_f$$g_h$ i_j', '$$a_b$$ c\\_d $e_f$$g_h$ i\\_j'],
+    ['maths in LaTeX brackets', '\\(a_b\\) c_d \\[e_f\\] g_h', '\\(a_b\\) c\\_d \\[e_f\\] g\\_h'],
+    [
+      'addresses and keys',
+      '\\url{http://x/{a}_b%20ö} & \\href{a_b}{c_d}, \\cite[p. 3]{e_f}',
+      '\\url{http://x/{a}_b%20ö} \\& \\href{a_b}{c\\_d}, \\cite[p. 3]{e_f}',
+    ],
+    ['an address without end', '50% \\url{a_b', '50\\% \\url{a_b'],
+  ])('%s', (_, text, tex) => {
+    expect(texify(text)).toBe(tex)
+    expect(texify(tex), 'a second time').toBe(tex)
+  })
+
+  test('every letter that it converts reads back', () => {
+    let converted = 0
+    for (let code = 0xa1; code < 0x2100; code++) {
+      const character = String.fromCharCode(code)
+      const tex = texify(character)
+      if (!tex.startsWith('{')) continue
+      converted++
+      expect(detexify(tex)).toBe(character)
+    }
+    expect(converted).toBeGreaterThan(250)
+  })
+})
+
+describe('detexify', () => {
+  test.each([
+    ['accents by letters need a blank or a dotless letter', '{\\v z} {\\vz} {\\u\\i} {\\c c} {\\cc}', 'ž {\\vz} ĭ ç ç'],
+    ['only the braced form', '\\"u {\\"{u}} {\\"u}', '\\"u {\\"{u}} ü'],
+    ['a plain i under an accent', "{\\'i}{\\`I}{!'}", 'íÌ¡'],
+    ['accents within other commands', '{\\it Gr{\\"o}{\\ss}e} {\\foo', '{\\it Größe} {\\foo'],
+    ['literal braces do not join what follows', '{\\textbraceleft}\\ss}', '{\\ss}'],
+    ['reserved characters', '\\& \\% \\# \\_ \\$ \\{ \\emph \\\\', '& % # _ $ \\{ \\emph \\\\'],
+  ])('%s', (_, tex, text) => expect(detexify(tex)).toBe(text))
+
+  test('thousands of unclosed commands do not hold it up', { timeout: 5000 }, () => {
+    const tex = `${'{\\'.repeat(300_000)}}`
+    expect(detexify(tex)).toBe(tex)
+  })
+})
+
+test.each([
+  ['{a{b}}', '{a{b}}'],
+  ['a}b{c}{', 'a{\\textbraceright}b{c}{\\textbraceleft}'],
+  ['{a{b}', '{\\textbraceleft}a{b}'],
+])('balanceBraces(%s)', (text, balanced) => {
+  expect(balanceBraces(text)).toBe(balanced)
+  expect(detexify(balanced)).toBe(text)
+})
