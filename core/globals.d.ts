@@ -5,3 +5,9 @@ declare const console: {
   error(...data: unknown[]): void
 }
 declare const crypto: { randomUUID(): string }
+declare class TextEncoder {
+  encode(text: string): Uint8Array<ArrayBuffer>
+}
+declare class TextDecoder {
+  decode(bytes: Uint8Array): string
+}

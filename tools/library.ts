@@ -12,6 +12,8 @@ const WORDS =
   'percolation,network,threshold,random,model,of,the,in,a,and,lattice,quantum,dynamics,graph,neural,evidence,for,protein,folding,analysis,statistical,measurement,on,large,systems,critical,exponents,scaling,inference,Bayesian,estimation,climate,ocean,circulation,genome,expression,regulation,memory,cortex,attention,language,grammar,semantics,market,policy,growth,stability,transition,phase,complex,adaptive,learning,deep,structure,function,evolution,species,diversity,patterns,communities'.split(
     ',',
   )
+const SYLLABLES = 'ba,cor,di,el,fa,gen,hi,lu,mor,ne,on,per,qua,ri,sta,tem,ul,ver,xi,zo'.split(',')
+
 const MACROS: [string, string][] = [
   ['prl', 'Physical Review Letters'],
   ['nat', 'Nature'],
@@ -35,7 +37,9 @@ function random(seed: number): (below: number) => number {
 export function makeLibrary(entries: number): string {
   const next = random(20_000)
   const pick = <T>(list: T[]): T => list[next(list.length)]!
-  const words = (count: number) => Array.from({ length: count }, () => pick(WORDS)).join(' ')
+  // Half of a text is made of words that few others have.
+  const word = () => (next(2) ? pick(WORDS) : pick(SYLLABLES) + pick(SYLLABLES) + pick(SYLLABLES))
+  const words = (count: number) => Array.from({ length: count }, word).join(' ')
   const sentence = (count: number) => words(count).replace(/^./, c => c.toUpperCase())
   const parts = [...MACROS.map(([name, text]) => `@string{${name} = {${text}}}\n`), '\n']
   for (let i = 0; i < entries; i++) {

@@ -97,6 +97,17 @@ export interface PublicationList {
   total: number
 }
 
+/** A list of rows as it crosses: each row once, then only its number (rows.ts). */
+export interface RowDelivery {
+  total: number
+  /** The numbers of the rows, in order. */
+  order: Bytes
+  /** The page forgets the rows that it knows; `fresh` begins with number 0 again. */
+  reset: boolean
+  /** The rows that the page doesn't know: JSON, a list for each member, whose names would be half of the text. */
+  fresh: Bytes
+}
+
 export interface FtsSearchResult {
   /** Whether the document has a usable search index. */
   available: boolean
@@ -557,7 +568,8 @@ export const OPERATIONS = {
   saveDocument: asks<InDocument & { targetPath?: string }, SaveResult>(),
 
   // listing and details
-  listPublications: asks<PublicationQuery, PublicationList>(),
+  /** `known` is how many rows the page has; the bridge adds it, and makes the list of the answer. */
+  listPublications: asks<PublicationQuery & { known: number }, RowDelivery>(),
   listGroups: asks<InDocument, { groups: GroupNode[] }>(),
   getItemDetail: asks<OnItem, ItemDetail>(),
   renderMultiPanel: asks<OnItems, MultiPanelReply>(),
