@@ -1,0 +1,130 @@
+// The installed browser that draws the windows: where it is, how it starts, and the pipe over which it is driven.
+import { spawn, type ChildProcess } from 'node:child_process'
+import { once } from 'node:events'
+import { existsSync } from 'node:fs'
+import { delimiter, join } from 'node:path'
+import type { Readable, Writable } from 'node:stream'
+
+/** Where a browser may be, the best first. */
+function usualPlaces(): string[] {
+  const within = (folders: (string | undefined)[], names: string[]) =>
+    names.flatMap(name => folders.filter(folder => folder).map(folder => join(folder!, name)))
+  if (process.platform === 'darwin')
+    return ['Chromium', 'Google Chrome', 'Microsoft Edge'].map(
+      name => `/Applications/${name}.app/Contents/MacOS/${name}`,
+    )
+  if (process.platform === 'win32') {
+    const { ProgramFiles, 'ProgramFiles(x86)': older, LOCALAPPDATA } = process.env
+    const programs = ['Google/Chrome/Application/chrome.exe', 'Microsoft/Edge/Application/msedge.exe']
+    return within([ProgramFiles, older, LOCALAPPDATA], programs)
+  }
+  const names = ['chromium', 'chromium-browser', 'google-chrome-stable', 'google-chrome', 'microsoft-edge-stable']
+  return within([...(process.env.PATH ?? '').split(delimiter), '/usr/bin', '/usr/local/bin', '/snap/bin'], names)
+}
+
+export const NO_BROWSER =
+  'No browser found to draw the windows: install Chromium, Chrome or Edge, or set QUIREWORKS_BROWSER to the path of one.'
+
+/** The browser named by QUIREWORKS_BROWSER, else the first that is installed. */
+export function findBrowser(): string | undefined {
+  const named = process.env.QUIREWORKS_BROWSER
+  return (named ? [named] : usualPlaces()).find(path => existsSync(path))
+}
+
+/** One page's share of the pipe. */
+export interface Session {
+  send: <T = unknown>(method: string, params?: object) => Promise<T>
+}
+
+interface Listener {
+  event(method: string, params: unknown, session?: string): void
+  ended(): void
+}
+
+interface Message {
+  id?: number
+  method: string
+  params: unknown
+  sessionId?: string
+  result?: unknown
+  error?: { message: string }
+}
+
+/** A running browser. Messages are JSON ended by a zero byte, on the file descriptors 3 and 4. */
+export class Browser implements Session {
+  readonly #process: ChildProcess
+  readonly #out: Writable
+  readonly #listener: Listener
+  readonly #waiting = new Map<
+    number,
+    { method: string; resolve: (result: unknown) => void; reject: (error: Error) => void }
+  >()
+  #parts: Buffer[] = []
+  #last = 0
+  /** Settles when the pipe has closed, with what the browser last complained of. */
+  readonly ended: Promise<string>
+
+  constructor(path: string, args: string[], listener: Listener) {
+    this.#listener = listener
+    // In a process group of its own: Ctrl+C in the terminal reaches the main process, which ends both.
+    this.#process = spawn(path, args, { stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'], detached: true })
+    const [, , complaints, out, incoming] = this.#process.stdio as [null, null, Readable, Writable, Readable]
+    let said = ''
+    complaints.on('data', data => (said = (said + data).slice(-1000)))
+    this.#out = out.on('error', () => {}) // the reading end tells that the browser is gone
+    const { promise, resolve } = Promise.withResolvers<string>()
+    this.ended = promise
+    this.#process.on('error', error => {
+      said = error.message
+      resolve(said)
+    })
+    incoming.on('data', data => this.#read(data)).on('error', () => {})
+    incoming.on('close', () => {
+      for (const { reject } of this.#waiting.values()) reject(new Error('The browser has ended.'))
+      this.#waiting.clear()
+      resolve(said.trim())
+      listener.ended()
+    })
+  }
+
+  send<T = unknown>(method: string, params: object = {}, sessionId?: string): Promise<T> {
+    const message = JSON.stringify({ id: ++this.#last, method, params, sessionId })
+    // A longer message would end the browser.
+    if (message.length > 100e6) return Promise.reject(new Error('The message is too long for the browser.'))
+    const { promise, resolve, reject } = Promise.withResolvers<T>()
+    this.#waiting.set(this.#last, { method, resolve: resolve as (result: unknown) => void, reject })
+    this.#out.write(`${message}\0`)
+    return promise
+  }
+
+  session(id: string): Session {
+    return { send: (method, params) => this.send(method, params, id) }
+  }
+
+  async close(): Promise<void> {
+    if (this.#process.exitCode !== null || this.#process.signalCode !== null) return
+    const late = setTimeout(() => this.#process.kill('SIGKILL'), 3000)
+    this.send('Browser.close').catch(() => {})
+    await once(this.#process, 'exit')
+    clearTimeout(late)
+  }
+
+  #read(data: Buffer) {
+    let start = 0
+    for (let end = data.indexOf(0); end >= 0; end = data.indexOf(0, start)) {
+      const text = Buffer.concat([...this.#parts, data.subarray(start, end)]).toString()
+      this.#parts = []
+      start = end + 1
+      this.#receive(JSON.parse(text) as Message)
+    }
+    if (start < data.length) this.#parts.push(data.subarray(start))
+  }
+
+  #receive({ id, method, params, sessionId, result, error }: Message) {
+    if (id === undefined) return this.#listener.event(method, params, sessionId)
+    const call = this.#waiting.get(id)
+    this.#waiting.delete(id)
+    if (error) call?.reject(new Error(`${call.method}: ${error.message}`))
+    else call?.resolve(result)
+  }
+}

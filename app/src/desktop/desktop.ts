@@ -1,0 +1,138 @@
+// What the rest of the main process sees of the desktop: life cycle, windows, boxes, menus, clipboard, secrets.
+// The layer behind it drives a Chromium-family browser; `scripted.ts` is a stand-in for tests without one.
+
+type Off = () => void
+
+export interface Desktop {
+  name: string
+  readonly version: string
+  readonly platform: 'darwin' | 'win32' | 'linux'
+  readonly args: string[]
+  readonly paths: { userData: string; temp: string; app: string; resources: string }
+  locale(): string
+  /** False when the program runs already: the running one has got {args, cwd}, and this one ends. */
+  lock(): Promise<boolean>
+  ready(): Promise<void>
+  registerScheme(scheme: string): void
+  addRecent(path: string): void
+  /** Fires beforeQuit, closes all windows, fires willQuit and ends; a window that stays stops it. */
+  quit(): void
+  on<K extends keyof AppEvents>(event: K, listener: (e: AppEvents[K]) => void): Off
+
+  openWindow(options: WindowOptions): DesktopWindow
+  windows(): DesktopWindow[]
+  /** The window used last. */
+  focused(): DesktopWindow | undefined
+  handle(operation: string, answer: (request: unknown, from: DesktopWindow) => unknown): void
+
+  /** The index of the button pressed; closing the box is its cancel button. */
+  message(box: MessageBox): Promise<number>
+  /** The same, and nothing else happens in the main process meanwhile. */
+  messageSync(box: MessageBox): number
+  openDialog(o: {
+    parent?: DesktopWindow
+    title: string
+    filters?: Filter[]
+    multiple?: boolean
+    folder?: boolean
+  }): Promise<string[]>
+  saveDialog(o: {
+    parent?: DesktopWindow
+    title: string
+    defaultPath?: string
+    filters: Filter[]
+  }): Promise<string | undefined>
+  setMenu(bar: MenuItem[]): void
+
+  /** Fails when only the plain text could be copied. */
+  copy(content: { text: string; rtf?: string }): Promise<void>
+  /** For http, https and mailto only. */
+  openUrl(url: string): Promise<void>
+  /** Empty, or the error's text. */
+  openPath(path: string): Promise<string>
+  reveal(path: string): void
+  secrets: {
+    available(): Promise<boolean>
+    encrypt(text: string): Promise<Uint8Array>
+    decrypt(bytes: Uint8Array): Promise<string>
+  }
+}
+
+export interface AppEvents {
+  openFile: string
+  openUrl: string
+  secondInstance: { args: string[]; cwd: string }
+  activate: void
+  allClosed: void
+  beforeQuit: void
+  willQuit: void
+}
+export interface WindowOptions {
+  width: number
+  height: number
+  title: string
+  /** A page of the program, or one from a file (help, print), which cannot reach the main process. */
+  page: { app: true; fragment?: string } | { file: string; print?: boolean }
+}
+export interface DesktopWindow {
+  readonly id: number
+  readonly destroyed: boolean
+  bringForward(): void
+  setTitle(text: string): void
+  setFile(path: string): void
+  /** A notice waits until the page listens for its name. */
+  notify(name: string, payload?: unknown): void
+  /** Takes the focus off the edited control for a moment and awaits what it sends, for 5 s at most. */
+  commitEdits(): Promise<void>
+  print(): Promise<{ ok: boolean; reason?: string }>
+  close(): void
+  /** Also when the page is loaded anew: by Reload, or after the browser had to be started again. */
+  onLoad(f: () => void): Off
+  onFocus(f: () => void): Off
+  onClosed(f: () => void): Off
+  /** Asked before the window closes; false keeps it. */
+  onClosing(f: () => Promise<boolean>): Off
+}
+export interface MessageBox {
+  parent?: DesktopWindow
+  kind: 'info' | 'warning' | 'error' | 'question'
+  message: string
+  detail?: string
+  buttons: string[]
+  default: number
+  cancel: number
+}
+export interface Filter {
+  name: string
+  extensions: string[]
+}
+/** Shortcuts are written `Mod+Shift+S`; Mod is Command on macOS, else Control. */
+export type MenuItem =
+  | { separator: true }
+  | { role: Role; label?: string }
+  | { label: string; items: MenuItem[]; role?: 'window' | 'help'; enabled?: boolean }
+  | { label: string; shortcut?: string; enabled?: boolean; mark?: 'check' | 'radio'; on?: boolean; click: () => void }
+export type Role =
+  | 'about'
+  | 'services'
+  | 'hide'
+  | 'hideOthers'
+  | 'showAll'
+  | 'quit'
+  | 'close'
+  | 'recent'
+  | 'cut'
+  | 'copy'
+  | 'paste'
+  | 'pastePlain'
+  | 'delete'
+  | 'selectAll'
+  | 'zoomReset'
+  | 'zoomIn'
+  | 'zoomOut'
+  | 'fullScreen'
+  | 'reload'
+  | 'inspector'
+  | 'minimize'
+  | 'zoom'
+  | 'front'

@@ -1,0 +1,191 @@
+import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { stripTypeScriptTypes } from 'node:module'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { chromium, type Browser, type Page } from 'playwright-core'
+import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
+import type { DrawnMenu } from './drawing.ts'
+import { folderAnswers } from './folders.ts'
+
+const here = import.meta.dirname
+const styles = ['base', 'controls', 'dialogs']
+  .map(name => readFileSync(join(here, `../renderer/styles/${name}.css`), 'utf8'))
+  .join('\n')
+const script = stripTypeScriptTypes(readFileSync(join(here, 'page/drawn.ts'), 'utf8')).replace(/^export /gm, '')
+
+const bar: DrawnMenu[] = [
+  {
+    label: 'File',
+    items: [
+      { id: 1, label: 'Save', shortcut: 'Mod+S' },
+      { id: 2, label: 'Print…', shortcut: 'Mod+P', enabled: false },
+      { separator: true },
+      { label: 'Export', items: [{ id: 3, label: 'BibTeX…' }] },
+    ],
+  },
+  {
+    label: 'Edit',
+    items: [
+      { id: 4, label: 'Undo', shortcut: 'Mod+Z' },
+      { id: 5, label: 'Paste', shortcut: 'Mod+V', text: true },
+      { id: 6, label: 'Toggle Theme', shortcut: 'Mod+Alt+K', mark: 'check', on: true },
+    ],
+  },
+]
+
+let browser: Browser
+let page: Page
+let folder: string
+let chosen: number[]
+
+beforeAll(async () => {
+  browser = await chromium.launch({
+    executablePath: process.env.QUIREWORKS_BROWSER ?? '/usr/bin/chromium',
+    args: ['--no-sandbox'],
+  })
+})
+afterAll(() => browser.close())
+
+beforeEach(async () => {
+  folder = mkdtempSync(join(tmpdir(), 'drawn-'))
+  chosen = []
+  const answers = folderAnswers(() => [join(folder, 'old.bib')])
+  page = await browser.newPage({ viewport: { width: 900, height: 600 } })
+  await page.exposeFunction('ask', (name: string, question: never) =>
+    name === 'menu'
+      ? void chosen.push((question as { id: number }).id)
+      : answers[name as keyof typeof answers](question),
+  )
+  await page.addInitScript(`{${script}
+    globalThis.drawn = drawDesktop(ask, ${JSON.stringify({ platform: 'linux', styles })})
+    drawn.setMenu(${JSON.stringify(bar)})
+  }`)
+  await page.route('**/*', route =>
+    route.fulfill({
+      contentType: 'text/html',
+      body: `<!doctype html><style>${styles}</style><input id="field"><button id="other">x</button>`,
+    }),
+  )
+  await page.goto('https://page.invalid/')
+  return async () => {
+    await page.close()
+    rmSync(folder, { recursive: true })
+  }
+})
+
+/** Calls the drawn parts as the layer does; the answer comes when the user has chosen. */
+const call = (code: string) => page.evaluate(`drawn.${code}`)
+
+test('menu items are chosen by mouse, by keyboard and by shortcut, and give the focus back', async () => {
+  await page.locator('#field').focus()
+  await page.getByRole('menuitem', { name: 'File' }).click()
+  await page.getByRole('menuitem', { name: 'Export' }).hover()
+  await page.getByRole('menuitem', { name: 'BibTeX…' }).click()
+  await page.keyboard.press('Alt')
+  for (const key of ['ArrowRight', 'ArrowDown', 'ArrowDown', 'ArrowDown', 'Enter']) await page.keyboard.press(key)
+  await page.keyboard.press('Control+s')
+  await page.keyboard.press('Control+p')
+  await expect.poll(() => chosen).toEqual([3, 6, 1])
+  expect(await page.evaluate('document.activeElement.id')).toBe('field')
+})
+
+test('a text field keeps its own undo, elsewhere the key is the menu’s', async () => {
+  await page.locator('#field').pressSequentially('abc')
+  await page.keyboard.press('Control+z')
+  expect(await page.locator('#field').inputValue()).toBe('')
+  await page.locator('#other').focus()
+  await page.keyboard.press('Control+z')
+  await expect.poll(() => chosen).toEqual([4])
+})
+
+test('a box answers Enter with its default button and Escape with its cancel button, and holds the keyboard', async () => {
+  await page.locator('#field').focus()
+  const box = {
+    kind: 'warning',
+    message: 'Save changes?',
+    buttons: ['Save', 'Don’t Save', 'Cancel'],
+    default: 0,
+    cancel: 2,
+  }
+  for (const [key, index] of [
+    ['Enter', 0],
+    ['Escape', 2],
+  ] as const) {
+    const answer = call(`message(${JSON.stringify(box)})`)
+    await page.getByRole('alertdialog').waitFor()
+    await page.keyboard.press('Control+s')
+    for (let i = 0; i < 3; i++) await page.keyboard.press('Tab')
+    await page.getByRole('button', { name: 'Save', exact: true }).focus()
+    await page.keyboard.press(key)
+    expect(await answer).toBe(index)
+  }
+  expect(chosen).toEqual([])
+  expect(await page.evaluate('document.activeElement.id')).toBe('field')
+})
+
+test('files are opened by filter, by typed path and several at once', async () => {
+  for (const name of ['a.bib', 'Übung zwei.bib', 'note.txt', '.hidden.bib']) writeFileSync(join(folder, name), '')
+  const filters = [
+    { name: 'BibTeX', extensions: ['bib'] },
+    { name: 'All Files', extensions: ['*'] },
+  ]
+  const open = (more = {}) => call(`openDialog(${JSON.stringify({ title: 'Open', filters, ...more })})`)
+
+  const first = open()
+  await page.getByRole('option', { name: 'a.bib' }).waitFor()
+  expect(await page.getByRole('option').locator('.tq-chooser__name').allTextContents()).toEqual([
+    'a.bib',
+    'Übung zwei.bib',
+  ])
+  await page.keyboard.press('End')
+  await page.keyboard.press('Enter')
+  expect(await first).toEqual([join(folder, 'Übung zwei.bib')])
+
+  const second = open({ multiple: true })
+  await page.getByRole('combobox').selectOption('All Files')
+  await page.getByRole('option', { name: 'a.bib' }).click()
+  await page.getByRole('option', { name: 'note.txt' }).click({ modifiers: ['Control'] })
+  await page.getByRole('button', { name: 'Open' }).click()
+  expect(await second).toEqual([join(folder, 'a.bib'), join(folder, 'note.txt')])
+
+  const third = open()
+  await page.getByRole('option', { name: 'a.bib' }).waitFor()
+  await page.getByRole('textbox', { name: 'Folder' }).fill('note.txt')
+  await page.keyboard.press('Enter')
+  expect(await third).toEqual([join(folder, 'note.txt')])
+})
+
+test('a new name gets its extension, and a file is replaced only when the user agrees', async () => {
+  mkdirSync(join(folder, 'sub'))
+  writeFileSync(join(folder, 'old.bib'), '')
+  const save = () =>
+    call(
+      `saveDialog(${JSON.stringify({ title: 'Save As', defaultPath: join(folder, 'old.bib'), filters: [{ name: 'BibTeX', extensions: ['bib'] }] })})`,
+    )
+
+  const replaced = save()
+  await page.getByRole('option', { name: 'old.bib' }).waitFor()
+  await page.keyboard.press('Enter')
+  await page.getByRole('alertdialog').waitFor()
+  await page.keyboard.press('Escape')
+  await page.getByRole('button', { name: 'Save' }).click()
+  await page.getByRole('button', { name: 'Replace' }).click()
+  expect(await replaced).toBe(join(folder, 'old.bib'))
+
+  const fresh = save()
+  await page.getByRole('option', { name: 'old.bib' }).waitFor()
+  await page.getByRole('button', { name: 'New Folder' }).click()
+  await page.keyboard.type('Größe 2')
+  await page.keyboard.press('Enter')
+  await expect.poll(() => page.getByRole('textbox', { name: 'Folder' }).inputValue()).toBe(join(folder, 'Größe 2'))
+  await page.getByRole('textbox', { name: 'File name' }).fill('neue Liste')
+  await page.keyboard.press('Enter')
+  expect(await fresh).toBe(join(folder, 'Größe 2', 'neue Liste.bib'))
+
+  const picked = call(`openDialog({ title: 'Choose', folder: true })`)
+  await page.getByRole('textbox', { name: 'Folder' }).fill(folder)
+  await page.keyboard.press('Enter')
+  await page.getByRole('option', { name: 'sub' }).click()
+  await page.getByRole('button', { name: 'Choose' }).click()
+  expect(await picked).toEqual([join(folder, 'sub')])
+})

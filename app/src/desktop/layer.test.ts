@@ -1,0 +1,221 @@
+// A small program over the layer (fixture/), met from outside: in its windows and by its processes.
+import { writeFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import { fileURLToPath } from 'node:url'
+import type { Page } from 'playwright-core'
+import { afterAll, beforeAll, beforeEach, describe, expect, it } from 'vitest'
+import { launchProgram, lookInto, startProgram, type Program } from '../../test/program.ts'
+import type { Port } from './port.ts'
+
+declare const desktop: Port
+const main = fileURLToPath(new URL('fixture/program.ts', import.meta.url))
+
+let program: Program
+let page: Page
+
+const call = (operation: string, request?: unknown, from = page) =>
+  from.evaluate(([operation, request]) => desktop.call(operation, request), [operation, request] as const)
+/** For calls that wait for an answer in the window. */
+const send = (operation: string, request?: unknown) =>
+  page.evaluate(
+    ([operation, request]) => {
+      void desktop.call(operation, request).then(answer => (document.title = JSON.stringify(answer)))
+    },
+    [operation, request] as const,
+  )
+const answered = (answer: unknown) => expect.poll(() => page.title()).toBe(JSON.stringify(answer))
+async function recorded(...entries: unknown[]) {
+  const found: unknown[] = []
+  const more = async () => {
+    found.push(...((await call('record')) as unknown[]))
+    return found
+  }
+  await expect.poll(more).toEqual(entries)
+}
+/** The window may be gone before Playwright has finished what closes it. */
+const closes = (window: Page, act: Promise<void>) => Promise.all([window.waitForEvent('close'), act.catch(() => {})])
+const lives = (pid: number) => {
+  try {
+    return process.kill(pid, 0)
+  } catch {
+    return false
+  }
+}
+async function browserProcess({ browser }: Program) {
+  const session = await browser.newBrowserCDPSession()
+  const { processInfo } = await session.send('SystemInfo.getProcessInfo')
+  return processInfo.find(each => each.type === 'browser')!.id
+}
+
+describe('one program', () => {
+  beforeAll(async () => {
+    program = await startProgram({ main })
+    page = program.page
+  })
+  afterAll(() => program.stop())
+  beforeEach(() => call('record'))
+
+  it('carries byte arrays, undefined members and large answers', async () => {
+    const seen = await page.evaluate(async () => {
+      const sent = { kept: undefined, list: [undefined, { bytes: new Uint8Array([0, 255]) }] }
+      const small = (await desktop.call('echo', sent)) as typeof sent
+      const large = (await desktop.call('big', 3e6)) as { text: string; bytes: Uint8Array }
+      return [Object.keys(small), small.list[0], [...small.list[1]!.bytes], large.text.length, large.bytes[2_999_999]]
+    })
+    expect(seen).toEqual([['kept', 'list'], undefined, [0, 255], 3e6, 7])
+  })
+
+  it('answers failures with their message, and only what is registered', async () => {
+    const failure = (operation: string) =>
+      page.evaluate(
+        operation => desktop.call(operation).catch((error: Error) => [error.name, error.message]),
+        operation,
+      )
+    expect(await failure('fail')).toEqual(['Error', 'It cannot be done.'])
+    expect(await failure('constructor')).toEqual(['Error', 'There is no operation “constructor”.'])
+  })
+
+  it('hears only the page itself', async () => {
+    await page.evaluate(() => document.body.append(document.createElement('iframe')))
+    const frame = page.frames()[1]!
+    expect(
+      await frame.evaluate(() => Object.getOwnPropertyNames(globalThis).filter(name => /^__|^desktop/.test(name))),
+    ).toEqual([])
+    await page.evaluate(() => document.querySelector('iframe')!.remove())
+  })
+
+  it('keeps its page when a link is clicked', async () => {
+    const address = page.url()
+    for (const link of ['#web', '#mail', '#outside', '#blank']) await page.click(link)
+    await expect
+      .poll(() => program.opened())
+      .toEqual(['https://example.org/', 'mailto:a@example.org', 'https://example.org/outside'])
+    expect(program.pages().map(each => each.url())).toEqual([address])
+  })
+
+  it('runs a menu item by mouse and by its shortcut', async () => {
+    await page.getByRole('menuitem', { name: 'File' }).click()
+    await page.getByRole('menuitem', { name: /^Greet/ }).click()
+    await recorded('greet')
+    await page.keyboard.press('Control+g')
+    await recorded('greet')
+  })
+
+  it.each([
+    ['Enter', 0],
+    ['Escape', 2],
+  ])('answers a box by %s', async (key, button) => {
+    await send('ask', { kind: 'warning', message: 'Save?', buttons: ['Save', 'Drop', 'Cancel'], default: 0, cancel: 2 })
+    await page.getByRole('alertdialog').waitFor()
+    await page.keyboard.press(key)
+    await answered(button)
+  })
+
+  it('stands still for a box in a window of its own', async () => {
+    const box = { kind: 'question', message: 'Use the network?', buttons: ['Yes', 'No'], default: 0, cancel: 1 }
+    await send('askNow', box)
+    const other = await lookInto(join(program.profile, 'box'))
+    await other.contexts()[0]!.pages()[0]!.getByRole('button', { name: 'Yes' }).click()
+    await answered(0)
+  })
+
+  it('takes a new file name, blanks and umlauts included', async () => {
+    const path = join(program.profile, 'Meine Bücher.bib')
+    await send('save', { title: 'Save', defaultPath: path, filters: [{ name: 'BibTeX', extensions: ['bib'] }] })
+    await expect.poll(() => page.getByLabel('File name').inputValue()).toBe('Meine Bücher.bib')
+    await page.keyboard.press('Enter')
+    await answered(path)
+  })
+
+  it('tells the path of a dropped file', async () => {
+    const path = join(program.profile, 'Ä b.pdf')
+    await writeFile(path, '')
+    const session = await page.context().newCDPSession(page)
+    for (const type of ['dragEnter', 'dragOver', 'drop'] as const)
+      await session.send('Input.dispatchDragEvent', {
+        type,
+        x: 200,
+        y: 200,
+        data: { items: [], files: [path], dragOperationsMask: 1 },
+      })
+    await expect.poll(() => page.title()).toBe(path)
+  })
+
+  it('sends what is being typed before it goes on', async () => {
+    await page.fill('#text', 'half a word')
+    expect(await call('commit')).toEqual(['half a word'])
+  })
+
+  it('copies text', async () => {
+    await call('copy', 'key2020')
+    expect(await page.evaluate(() => navigator.clipboard.readText())).toBe('key2020')
+  })
+
+  it('opens further windows; each keeps its port when it is loaded anew', async () => {
+    const second = await program.nextPage(() => call('open', 'Second'))
+    const third = await program.nextPage(() => call('open', 'Third'))
+    expect(await second.title()).toBe('Second')
+    expect(await third.getAttribute('body', 'data-greeting')).toBe('Hello Third')
+    await call('keep', true)
+    await third.fill('#text', 'half a word')
+    await Promise.all([third.waitForEvent('load'), third.keyboard.press('Control+r')])
+    expect(await call('echo', 'again', third)).toBe('again')
+    await recorded('half a word') // no question was asked
+
+    // The window's close button, and the answer Stay.
+    await third.close({ runBeforeUnload: true })
+    await third.getByRole('button', { name: 'Stay' }).click()
+    expect(await call('echo', 'stays', third)).toBe('stays')
+    await third.keyboard.press('Control+w')
+    await closes(third, third.getByRole('button', { name: 'Leave' }).click())
+    await recorded('closing', 'closing', 'last words', 'closed')
+    await call('keep', false)
+    await closes(second, second.keyboard.press('Control+w'))
+  })
+
+  it('keeps the keys of the browser from it', async () => {
+    for (const key of ['Control+n', 'Control+t', 'Control+Shift+n']) await page.keyboard.press(key)
+    await call('echo')
+    expect(program.pages()).toHaveLength(1)
+  })
+
+  it('hands a second start to the first', async () => {
+    await call('record')
+    const { ended } = launchProgram({ main, args: ['a b.bib'], cwd: '/usr', profile: program.profile })
+    expect(await ended).toBe(0)
+    await recorded({ args: ['a b.bib'], cwd: '/usr' })
+  })
+
+  it('brings the windows back when the browser is killed', async () => {
+    await program.nextPage(() => call('open', 'Second'))
+    process.kill(await browserProcess(program), 'SIGKILL')
+    await program.reconnect()
+    page = program.page
+    await expect.poll(() => program.pages().length).toBe(2)
+    expect(await call('echo', 'back')).toBe('back')
+    expect(program.process.exitCode).toBe(null)
+  })
+
+  it('ends its browser when it ends', async () => {
+    const pid = await browserProcess(program)
+    await program.stop()
+    expect(lives(pid)).toBe(false)
+  })
+})
+
+it('leaves no browser when it is killed, and starts again at once', async () => {
+  const killed = await startProgram({ main })
+  const pid = await browserProcess(killed)
+  killed.process.kill('SIGKILL')
+  const next = await startProgram({ main, profile: killed.profile })
+  expect(await next.page.title()).toBe('First')
+  await next.stop()
+  await killed.stop()
+  await expect.poll(() => lives(pid), { timeout: 5000 }).toBe(false) // the system clears up after the dead
+})
+
+it('says what to install when there is no browser', async () => {
+  const { ended, output } = launchProgram({ main, env: { QUIREWORKS_BROWSER: '/missing' } })
+  expect(await ended).toBe(1)
+  expect(output()).toMatch(/^No browser found .* install Chromium.* QUIREWORKS_BROWSER/)
+})

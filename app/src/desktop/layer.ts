@@ -1,0 +1,214 @@
+// The desktop over an installed browser: joins windows, menu, boxes and the system's own services.
+import { spawnSync } from 'node:child_process'
+import { mkdirSync } from 'node:fs'
+import { homedir, tmpdir } from 'node:os'
+import { join, resolve } from 'node:path'
+import { fileURLToPath } from 'node:url'
+import { findBrowser, NO_BROWSER } from './browser.ts'
+import type { AppEvents, Desktop, DesktopWindow, MenuItem } from './desktop.ts'
+import type { DialogTexts, Drawn } from './drawing.ts'
+import { folderAnswers } from './folders.ts'
+import { takeLock } from './instance.ts'
+import { drawnMenu, type MenuActions } from './menu.ts'
+import { pageServer } from './pages.ts'
+import { recentFiles } from './recent.ts'
+import { pageScripts } from './scripts.ts'
+import { fail, Stage } from './stage.ts'
+import * as system from './system.ts'
+import { Signal } from './windows.ts'
+
+export interface DesktopOptions {
+  name: string
+  version: string
+  /** The program's folder, and the one with its data. */
+  app: string
+  resources: string
+  /** The built pages: `index.html` is what every window of the program shows. */
+  pages: string
+  /** The content-security policy that the pages are sent with. */
+  rules: string
+  /** The stylesheet of menus, boxes and the file dialog. */
+  styles: string
+  /** Those texts of the file dialog that the program has in the user's language, as it is by then. */
+  texts?: () => Partial<DialogTexts>
+}
+
+const platform = process.platform as Desktop['platform']
+const headless = platform === 'linux' && !process.env.DISPLAY && !process.env.WAYLAND_DISPLAY
+
+/** The desktop of this process. Nothing shows before `ready`. */
+export function createDesktop(options: DesktopOptions): Desktop {
+  const browser = findBrowser() ?? fail(NO_BROWSER)
+  // npm starts programs in the folder of their package; a path is meant from where the command was typed.
+  if (process.env.INIT_CWD) process.chdir(process.env.INIT_CWD)
+  const userData = resolve(process.env.QUIREWORKS_PROFILE || join(settingsFolder(), options.name))
+  mkdirSync(userData, { recursive: true, mode: 0o700 })
+
+  const args = process.argv.slice(2)
+  const locale = Intl.DateTimeFormat().resolvedOptions().locale
+  const events: { [K in keyof AppEvents]: Signal<AppEvents[K]> } = {
+    openFile: new Signal(),
+    openUrl: new Signal(),
+    secondInstance: new Signal(),
+    activate: new Signal(),
+    allClosed: new Signal(),
+    beforeQuit: new Signal(),
+    willQuit: new Signal(),
+  }
+  const recent = recentFiles(userData)
+  const operations = new Map<string, (request: unknown, from: DesktopWindow) => unknown>()
+  let quitting: Promise<void> | undefined
+  let items: MenuItem[] = []
+  let menu: ReturnType<typeof drawnMenu> = { bar: [], choose() {} }
+  const questions: Record<string, (request: never) => unknown> = {
+    ...folderAnswers(recent.list),
+    async menu({ id }: { id: number }) {
+      try {
+        await menu.choose(id)
+      } catch (error) {
+        console.error(error)
+        inform('error', error instanceof Error ? error.message : String(error))
+      }
+    },
+  }
+
+  const inform = (kind: 'info' | 'error', message: string, detail?: string) =>
+    void desktop.message({ kind, message, detail, buttons: ['OK'], default: 0, cancel: 0 })
+
+  const stage = new Stage({
+    name: options.name,
+    browser,
+    profile: join(userData, 'browser'),
+    headless,
+    locale,
+    serve: pageServer(options.pages, options.rules),
+    surroundings: {
+      scripts: pageScripts({ platform, styles: options.styles }),
+      headless,
+      menu: () => menu.bar,
+      operation(name, request, from) {
+        const answer = operations.get(name)
+        if (!answer) throw new Error(`There is no operation “${name}”.`)
+        return answer(request, from)
+      },
+      question: (name, request) => questions[name]!(request as never),
+      focused: window => stage.focused(window),
+      openUrl: url => void system.openUrl(url).catch(error => console.error(error.message)),
+    },
+    emptied() {
+      if (!quitting) events.allClosed.fire()
+    },
+  })
+
+  const menuActions: MenuActions = {
+    focused: () => stage.byFocus[0],
+    windows: () => stage.windows,
+    about: () => inform('info', options.name, options.version),
+    quit: () => desktop.quit(),
+    recentFiles: recent.list,
+    openFile: path => events.openFile.fire(path),
+    clearRecent() {
+      recent.clear()
+      desktop.setMenu(items)
+    },
+  }
+
+  /** Asks in the given window, else in the one used last, else in one made for the question. */
+  async function ask<K extends 'message' | 'openDialog' | 'saveDialog'>(
+    kind: K,
+    { parent, ...wish }: Parameters<Drawn[K]>[0] & { parent?: DesktopWindow },
+  ) {
+    const known = stage.windows.find(window => window === parent) ?? stage.byFocus[0]
+    if (known && known !== stage.byFocus[0]) known.bringForward()
+    const height = kind === 'message' ? 260 : 560
+    const window = known ?? stage.open({ width: 560, height, title: options.name, page: 'empty' })
+    const answer = await window.ask(kind, wish as Parameters<Drawn[K]>[0])
+    if (!known) await window.tryClose()
+    return answer
+  }
+
+  async function closeAll() {
+    events.beforeQuit.fire()
+    // An edit still being typed in one window may belong to the library of another.
+    await Promise.all(stage.windows.map(window => window.commitEdits()))
+    for (const window of stage.windows) if (!(await window.tryClose())) return
+    await end()
+  }
+
+  async function end() {
+    events.willQuit.fire()
+    await stage.close()
+    process.exit()
+  }
+  for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.once(signal, () => void end())
+
+  const desktop: Desktop = {
+    name: options.name,
+    version: options.version,
+    platform,
+    args,
+    paths: { userData, temp: tmpdir(), app: options.app, resources: options.resources },
+    locale: () => locale,
+    lock: () => takeLock(userData, { args, cwd: process.cwd() }, start => events.secondInstance.fire(start)),
+    async ready() {
+      if (headless) console.log('There is no display: the windows are drawn unseen.')
+      await stage.start()
+    },
+    registerScheme: system.registerScheme,
+    addRecent(path) {
+      recent.add(path)
+      desktop.setMenu(items)
+    },
+    quit() {
+      quitting ??= closeAll().finally(() => (quitting = undefined))
+    },
+    on: (event, listener) => events[event].add(listener),
+
+    openWindow(settings) {
+      const window = stage.open(settings)
+      window.gotFocus()
+      return window
+    },
+    windows: () => [...stage.windows],
+    focused: () => stage.byFocus[0],
+    handle: (operation, answer) => void operations.set(operation, answer),
+
+    message: async box => (await ask('message', box)) ?? box.cancel,
+    messageSync(box) {
+      if (headless && !process.env.QUIREWORKS_TEST) return box.cancel // nobody could answer
+      const child = spawnSync(process.execPath, [fileURLToPath(new URL('box.ts', import.meta.url))], {
+        input: JSON.stringify({ options, box: { ...box, parent: undefined } }),
+        env: { ...process.env, QUIREWORKS_PROFILE: join(userData, 'box') },
+        stdio: ['pipe', 'pipe', 'inherit'],
+        encoding: 'utf8',
+      })
+      return child.status === 0 && child.stdout ? Number(child.stdout) : box.cancel
+    },
+    openDialog: async wish => (await ask('openDialog', { ...wish, texts: options.texts?.() })) ?? [],
+    saveDialog: async wish => (await ask('saveDialog', { ...wish, texts: options.texts?.() })) ?? undefined,
+    setMenu(bar) {
+      items = bar
+      menu = drawnMenu(bar, menuActions)
+      for (const window of stage.windows) window.showMenu()
+    },
+
+    async copy({ text, rtf }) {
+      if (rtf !== undefined && (await system.copyRtf(rtf, text))) return
+      const window = stage.byFocus.find(each => each.hasPort)
+      if (!window) throw new Error('There is no window to copy from.')
+      await window.copy(text)
+      if (rtf !== undefined) throw new Error('Copied as plain text: no command for rich text (xclip) is installed.')
+    },
+    openUrl: system.openUrl,
+    openPath: system.openPath,
+    reveal: system.reveal,
+    secrets: system.secrets,
+  }
+  return desktop
+}
+
+function settingsFolder() {
+  if (platform === 'darwin') return join(homedir(), 'Library/Application Support')
+  if (platform === 'win32') return process.env.APPDATA ?? homedir()
+  return process.env.XDG_CONFIG_HOME || join(homedir(), '.config')
+}

@@ -1,0 +1,95 @@
+// The menu bar as it is drawn: numbers in place of click functions, and the standard items with what they do.
+import type { MenuItem, Role } from './desktop.ts'
+import type { DrawnMenu, DrawnMenuItem } from './drawing.ts'
+import type { LayerWindow } from './windows.ts'
+
+export interface MenuActions {
+  focused(): LayerWindow | undefined
+  windows(): LayerWindow[]
+  about(): void
+  quit(): void
+  recentFiles(): string[]
+  clearRecent(): void
+  openFile(path: string): void
+}
+
+interface Standard {
+  label: string
+  shortcut?: string
+  /** The browser does it on that key by itself, so the key stays with the page. */
+  text?: boolean
+  act: (window: LayerWindow | undefined) => void
+}
+
+const mac = process.platform === 'darwin'
+
+const edits = (command: string) => (window?: LayerWindow) => window?.press({ commands: [command] })
+const presses = (key: string, code: number) => (window?: LayerWindow) =>
+  window?.press({ key, windowsVirtualKeyCode: code, nativeVirtualKeyCode: code, modifiers: mac ? 4 : 2 })
+
+/** Hiding a program and its services menu belong to macOS's own menu bar: here they are left out. */
+const standardItems = (actions: MenuActions): Partial<Record<Role, Standard>> => ({
+  about: { label: 'About', act: () => actions.about() },
+  quit: { label: 'Quit', shortcut: 'Mod+Q', act: () => actions.quit() },
+  close: { label: 'Close', shortcut: 'Mod+W', act: window => window?.close() },
+  cut: { label: 'Cut', shortcut: 'Mod+X', text: true, act: edits('cut') },
+  copy: { label: 'Copy', shortcut: 'Mod+C', text: true, act: edits('copy') },
+  paste: { label: 'Paste', shortcut: 'Mod+V', text: true, act: edits('paste') },
+  pastePlain: { label: 'Paste and Match Style', text: true, act: edits('pasteAndMatchStyle') },
+  delete: { label: 'Delete', text: true, act: edits('delete') },
+  selectAll: { label: 'Select All', shortcut: 'Mod+A', text: true, act: edits('selectAll') },
+  zoomReset: { label: 'Actual Size', shortcut: 'Mod+0', text: true, act: presses('0', 48) },
+  zoomIn: { label: 'Zoom In', shortcut: 'Mod++', text: true, act: presses('+', 187) },
+  zoomOut: { label: 'Zoom Out', shortcut: 'Mod+-', text: true, act: presses('-', 189) },
+  fullScreen: {
+    label: 'Toggle Full Screen',
+    shortcut: mac ? 'Ctrl+Mod+F' : 'F11',
+    act: window => void window?.toggleState('fullscreen'),
+  },
+  reload: { label: 'Reload', shortcut: 'Mod+R', act: window => void window?.reload() },
+  inspector: {
+    label: 'Toggle Developer Tools',
+    shortcut: mac ? 'Alt+Mod+I' : 'F12',
+    act: window => window?.inspect(),
+  },
+  minimize: { label: 'Minimize', shortcut: 'Mod+M', act: window => void window?.setState('minimized') },
+  zoom: { label: 'Zoom', act: window => void window?.toggleState('maximized') },
+  front: { label: 'Bring All to Front', act: () => actions.windows().forEach(window => window.bringForward()) },
+})
+
+/** Numbers go on from menu to menu, so that a click on an item of a menu just replaced does nothing. */
+let last = 0
+
+export function drawnMenu(bar: MenuItem[], actions: MenuActions): { bar: DrawnMenu[]; choose(id: number): unknown } {
+  const clicks = new Map<number, () => unknown>()
+  const standard = standardItems(actions)
+
+  function command(item: Omit<Extract<DrawnMenuItem, { id: number }>, 'id'>, click: () => void): DrawnMenuItem {
+    clicks.set(++last, click)
+    return { ...item, id: last }
+  }
+
+  function recent(label: string): DrawnMenu {
+    const files = actions.recentFiles()
+    const names = files.map(path => command({ label: path }, () => actions.openFile(path)))
+    const clear = command({ label: 'Clear Menu', enabled: files.length > 0 }, () => actions.clearRecent())
+    return { label, items: [...names, ...(files.length ? [{ separator: true } as const] : []), clear] }
+  }
+
+  function draw(item: MenuItem): DrawnMenuItem[] {
+    if ('separator' in item) return [item]
+    if ('items' in item) return [{ label: item.label, enabled: item.enabled, items: item.items.flatMap(draw) }]
+    if ('click' in item) {
+      const { click, ...rest } = item
+      return [command(rest, click)]
+    }
+    if (item.role === 'recent') return [recent(item.label ?? 'Open Recent')]
+    const found = standard[item.role]
+    if (!found) return []
+    const { act, ...rest } = found
+    return [command({ ...rest, label: item.label ?? rest.label }, () => act(actions.focused()))]
+  }
+
+  const menus = bar.flatMap(draw).filter(item => 'items' in item)
+  return { bar: menus, choose: id => clicks.get(id)?.() }
+}

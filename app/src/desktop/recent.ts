@@ -1,0 +1,34 @@
+// The files opened last, newest first, kept in the profile folder.
+import { existsSync, readFileSync, writeFileSync } from 'node:fs'
+import { join, resolve } from 'node:path'
+
+const MOST = 12
+
+export interface RecentFiles {
+  /** Those that still exist. */
+  list: () => string[]
+  add(path: string): void
+  clear(): void
+}
+
+export function recentFiles(profile: string): RecentFiles {
+  const file = join(profile, 'recent.json')
+  // A second window or a damaged file may have changed it: it is short, and read anew each time.
+  const read = (): string[] => {
+    try {
+      const stored: unknown = JSON.parse(readFileSync(file, 'utf8'))
+      return Array.isArray(stored) ? stored.filter(path => typeof path === 'string') : []
+    } catch {
+      return []
+    }
+  }
+  const write = (paths: string[]) => writeFileSync(file, JSON.stringify(paths, null, 2))
+  return {
+    list: () => read().filter(existsSync),
+    add(path) {
+      const added = resolve(path)
+      write([added, ...read().filter(each => each !== added)].slice(0, MOST))
+    },
+    clear: () => write([]),
+  }
+}

@@ -1,0 +1,58 @@
+import { chmodSync, existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { openPath, openUrl, registerScheme, secrets } from './system.ts'
+
+// Stand-ins for the system's commands, first on the search path; each notes its arguments.
+const folder = mkdtempSync(join(tmpdir(), 'system-'))
+const before = { ...process.env }
+const calls = () => (existsSync(join(folder, 'calls')) ? readFileSync(join(folder, 'calls'), 'utf8') : '')
+
+function command(name: string, body: string) {
+  writeFileSync(join(folder, name), `#!/bin/sh\nprintf '[%s]' ${name} "$@" >> '${folder}/calls'\n${body}\n`)
+  chmodSync(join(folder, name), 0o755)
+}
+
+beforeAll(() => {
+  process.env.PATH = `${folder}:${before.PATH}`
+  process.env.XDG_DATA_HOME = join(folder, 'data')
+  delete process.env.QUIREWORKS_PROFILE
+  command('xdg-open', '')
+  command('xdg-mime', '')
+  command('secret-tool', `case $1 in store) cat > '${folder}/key';; lookup) cat '${folder}/key';; esac`)
+})
+afterAll(() => {
+  process.env = before
+  rmSync(folder, { recursive: true })
+})
+
+test.runIf(process.platform === 'linux')('only web and mail links are opened, and a path is one argument', async () => {
+  await expect(openUrl('file:///etc/passwd')).rejects.toThrow('file:')
+  await openUrl('https://example.org/?q=$(id)')
+  const path = join(folder, 'a; b $(id).pdf')
+  expect(await openPath(path)).toContain(path)
+  writeFileSync(path, '')
+  expect(await openPath(path)).toBe('')
+  expect(calls()).toBe(`[xdg-open][https://example.org/?q=$(id)][xdg-open][${path}]`)
+  command('xdg-open', 'echo no program >&2; exit 3')
+  expect(await openPath(path)).not.toBe('')
+})
+
+test.runIf(process.platform === 'linux')('a secret comes back, and nothing of it is in an argument', async () => {
+  expect(await secrets.available()).toBe(true)
+  const hidden = await secrets.encrypt('sk-äöü')
+  expect(Buffer.from(hidden).includes('sk-')).toBe(false)
+  expect(await secrets.decrypt(hidden)).toBe('sk-äöü')
+  expect(calls()).not.toContain(readFileSync(join(folder, 'key'), 'utf8'))
+})
+
+test.runIf(process.platform === 'linux')(
+  'a scheme is registered with the command that starts this program',
+  async () => {
+    registerScheme('x-test')
+    await expect.poll(calls).toContain('[xdg-mime][default][quireworks-x-test.desktop][x-scheme-handler/x-test]')
+    const entry = readFileSync(join(folder, 'data/applications/quireworks-x-test.desktop'), 'utf8')
+    expect(entry).toContain(`Exec="${process.execPath}" "${process.argv[1]}" %u\n`)
+  },
+)

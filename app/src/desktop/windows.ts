@@ -1,0 +1,395 @@
+// One window: its page, what the layer draws in it, its way to close.
+import { setTimeout as sleep } from 'node:timers/promises'
+import type { Browser, Session } from './browser.ts'
+import { Channel, PageGone, SEND, type Context } from './channel.ts'
+import type { DesktopWindow, WindowOptions } from './desktop.ts'
+import type { Drawn, DrawnMenu } from './drawing.ts'
+import { addressesOf, isSamePage, ORIGIN, type Asker } from './pages.ts'
+
+/** The world of its own, beside the page's scripts, in which menus, boxes and the file dialog run. */
+export const DRAWN_WORLD = 'desktop'
+
+/** What a window needs of the layer around it. */
+export interface Surroundings {
+  readonly scripts: { page: string; drawn: string }
+  menu(): DrawnMenu[]
+  readonly headless: boolean
+  operation(name: string, request: unknown, from: LayerWindow): unknown
+  question(name: string, request: unknown): unknown
+  focused(window: LayerWindow): void
+  openUrl(url: string): void
+}
+
+/** A page of the browser. */
+export interface Target {
+  browser: Browser
+  session: Session
+  sessionId: string
+  id: string
+}
+
+export type WindowSettings = Omit<WindowOptions, 'page'> & { page: WindowOptions['page'] | 'empty' }
+
+/** The events of a page that its window acts on, with the members it reads. */
+interface PageEvents {
+  'Runtime.executionContextCreated': {
+    context: Context & { origin: string; name: string; auxData: { isDefault: boolean; frameId: string } }
+  }
+  'Runtime.executionContextsCleared': void
+  'Runtime.bindingCalled': { payload: string; executionContextId: number }
+  'Page.loadEventFired': void
+  'Page.windowOpen': { url: string }
+  'Page.frameRequestedNavigation': { frameId: string; url: string; disposition: string }
+  'Page.frameClearedScheduledNavigation': { frameId: string }
+  'Page.javascriptDialogOpening': { type: string }
+  'Inspector.targetCrashed': void
+}
+
+export class Signal<T = void> {
+  readonly #listeners = new Set<(value: T) => void>()
+  add(listener: (value: T) => void): () => void {
+    this.#listeners.add(listener)
+    return () => void this.#listeners.delete(listener)
+  }
+  fire(value: T) {
+    for (const listener of this.#listeners) listener(value)
+  }
+}
+
+export class LayerWindow implements DesktopWindow, Asker {
+  static #last = 0
+  readonly id = ++LayerWindow.#last
+  readonly address: string
+  /** The address at which another window opens this one. */
+  readonly opening: string
+  readonly size: { width: number; height: number }
+  title: string
+  destroyed = false
+  /** Set once the layer itself closes the window: one that goes without was lost with its browser. */
+  closing = false
+  target?: Target
+  /** The addresses for which the page asked new windows that have not come yet. */
+  readonly asked: string[] = []
+
+  readonly #layer: Surroundings
+  readonly #page: Channel
+  readonly #drawn: Channel
+  readonly #loaded = new Signal()
+  readonly #focused = new Signal()
+  readonly #closed = new Signal()
+  readonly #questions = new Set<() => Promise<boolean>>()
+  #attached = Promise.withResolvers<void>()
+  readonly #gone = Promise.withResolvers<void>()
+  #leaving?: Promise<boolean>
+  #earlier = new Set<Promise<void>>() // calls made before the page began to unload
+  #mayLeave = false
+  #link = '' // where the page wants to go
+
+  constructor(layer: Surroundings, options: WindowSettings) {
+    this.#layer = layer
+    const { address, opening } = addressesOf(options.page, this.id)
+    this.address = address
+    this.opening = opening
+    const prints = typeof options.page === 'object' && 'print' in options.page && options.page.print
+    // Of a page to print, the print dialog is all that its window need show.
+    this.size = prints ? { width: 480, height: 320 } : { width: options.width, height: options.height }
+    this.title = options.title
+    this.#page = new Channel((operation, request) => layer.operation(operation, request, this))
+    this.#drawn = new Channel((question, request) => {
+      if (question === 'focus') return this.gotFocus()
+      if (question === 'link') return this.followLink(request as string)
+      return layer.question(question, request)
+    })
+  }
+
+  onLoad = (f: () => void) => this.#loaded.add(f)
+  onFocus = (f: () => void) => this.#focused.add(f)
+  onClosed = (f: () => void) => this.#closed.add(f)
+  onClosing = (f: () => Promise<boolean>) => {
+    this.#questions.add(f)
+    return () => void this.#questions.delete(f)
+  }
+
+  /** Whether it shows a page of the program. */
+  get hasPort(): boolean {
+    return this.#page.isOpen
+  }
+
+  // ---- life
+
+  /** Takes over a page of the browser that has just been made. */
+  async attach(target: Target) {
+    this.target = target
+    const { send } = target.session
+    await Promise.all([
+      send('Page.enable'),
+      send('Inspector.enable'),
+      send('Runtime.enable'), // without it the bindings are missing in new documents
+      send('Runtime.addBinding', { name: SEND }),
+      send('Page.addScriptToEvaluateOnNewDocument', { source: this.#layer.scripts.page }),
+      send('Page.addScriptToEvaluateOnNewDocument', { source: this.#layer.scripts.drawn, worldName: DRAWN_WORLD }),
+      send('Runtime.runIfWaitingForDebugger'),
+    ])
+    this.#attached.resolve()
+  }
+
+  /** Makes the browser's first window this one. */
+  async moveInto(target: Target) {
+    await this.attach(target)
+    await this.#go()
+    await this.setBounds(this.size)
+  }
+
+  /** Leads the page to where the window belongs. */
+  async #go() {
+    this.#mayLeave = true
+    await this.target?.session.send('Page.navigate', { url: this.address })
+  }
+
+  /** A page may open windows without an address bar; the browser by itself may not. */
+  async openAnother(window: LayerWindow) {
+    const { width, height } = window.size
+    await this.#drawn.opened
+    const features = `popup,noopener,width=${width},height=${height}`
+    await this.#drawn.evaluate(`void open(${JSON.stringify(window.opening)}, '_blank', '${features}')`)
+    await Promise.race([window.#attached.promise, this.target?.browser.ended])
+    if (window.opening !== window.address) await window.#go()
+  }
+
+  /** The browser has gone; the window waits for the next. */
+  lost() {
+    this.target = undefined
+    this.#attached = Promise.withResolvers()
+    this.#page.shut()
+    this.#drawn.shut()
+  }
+
+  /** The window has closed for good. */
+  async release() {
+    // What the page sent as it closed (a last edit) is dealt with before anyone lets go of its document.
+    const late = [...this.#page.calls].filter(call => !this.#earlier.has(call))
+    await Promise.race([Promise.all(late), sleep(2000, undefined, { ref: false })])
+    this.destroyed = true
+    this.lost()
+    this.#gone.resolve()
+    this.#closed.fire()
+  }
+
+  close() {
+    void this.tryClose()
+  }
+
+  /** Asks those who may keep the window, then closes it; false when it stays. */
+  tryClose(): Promise<boolean> {
+    this.#leaving ??= this.#leave().finally(() => (this.#leaving = undefined))
+    return this.#leaving
+  }
+
+  async #leave() {
+    await this.commitEdits()
+    for (const mayClose of this.#questions) if (!(await mayClose())) return false
+    this.closing = true
+    this.#earlier = new Set(this.#page.calls)
+    await Promise.race([this.#drawn.opened, this.#gone.promise])
+    await this.target?.browser.send('Target.closeTarget', { targetId: this.target.id }).catch(() => {})
+    await this.#gone.promise
+    return true
+  }
+
+  // ---- what the page reports
+
+  event(method: string, parameters: unknown) {
+    const act = this.#events as Record<string, ((parameters: unknown) => void) | undefined>
+    act[method]?.(parameters)
+  }
+
+  readonly #events: { [K in keyof PageEvents]: (event: PageEvents[K]) => void } = {
+    'Runtime.executionContextCreated': ({ context }) => {
+      const { isDefault, frameId } = context.auxData
+      // Frames within the page have no say, nor has what was there before the page.
+      const home = this.address.startsWith('file:') ? 'file://' : ORIGIN
+      if (!this.target || frameId !== this.target.id || context.origin !== home) return
+      if (context.name === DRAWN_WORLD) {
+        this.#drawn.open(this.target.session, context)
+        this.showMenu()
+      } else if (isDefault && home === ORIGIN) this.#page.open(this.target.session, context)
+    },
+    'Runtime.executionContextsCleared': () => {
+      this.#page.shut()
+      this.#drawn.shut()
+    },
+    'Runtime.bindingCalled': ({ payload, executionContextId }) => {
+      this.#page.receive(payload, executionContextId)
+      this.#drawn.receive(payload, executionContextId)
+    },
+    'Page.loadEventFired': () => {
+      if (!this.#drawn.isOpen) return
+      this.#mayLeave = false
+      // The browser lets a page object to its closing only after the user has acted in it.
+      this.#drawn.evaluate('0').catch(() => {})
+      this.#loaded.fire()
+    },
+    'Page.windowOpen': ({ url }) => void this.asked.push(url),
+    'Page.frameRequestedNavigation': ({ frameId, url, disposition }) => {
+      if (disposition !== 'currentTab') this.asked.push(url)
+      else if (frameId === this.target?.id) this.#link = url
+    },
+    'Page.frameClearedScheduledNavigation': ({ frameId }) => {
+      if (frameId === this.target?.id) this.#link = ''
+    },
+    // Every page objects to being left. So a click on the window's close button comes here, and so does a link.
+    'Page.javascriptDialogOpening': ({ type }) => {
+      if (type !== 'beforeunload') return
+      const link = this.#link
+      const accept = this.#mayLeave || (link !== '' && isSamePage(link, this.address))
+      this.target?.session.send('Page.handleJavaScriptDialog', { accept }).catch(() => {})
+      if (accept) return
+      if (link) this.followLink(link)
+      else this.close()
+    },
+    'Inspector.targetCrashed': () => {
+      this.#page.shut()
+      this.#drawn.shut()
+      void this.reload()
+    },
+  }
+
+  /** A web or mail address opens outside; any other does nothing. */
+  followLink(url: string) {
+    if (/^(https?|mailto):/i.test(url) && !url.startsWith(ORIGIN)) this.#layer.openUrl(url)
+  }
+
+  gotFocus() {
+    this.#layer.focused(this)
+    this.#focused.fire()
+  }
+
+  // ---- what the main process asks
+
+  notify(name: string, payload?: unknown) {
+    if (!this.destroyed) this.#page.notify(name, payload)
+  }
+
+  /** Asks the user in this window, again when its page is loaded anew meanwhile; undefined when the window has gone. */
+  async ask<K extends 'message' | 'openDialog' | 'saveDialog'>(kind: K, wish: Parameters<Drawn[K]>[0]) {
+    while (!this.destroyed) {
+      await Promise.race([this.#drawn.opened, this.#gone.promise])
+      try {
+        return await this.#drawn.evaluate<Awaited<ReturnType<Drawn[K]>>>(`drawn.${kind}(${JSON.stringify(wish)})`)
+      } catch (error) {
+        if (!(error instanceof PageGone)) throw error
+        await sleep(20)
+      }
+    }
+    return undefined
+  }
+
+  showMenu() {
+    if (this.#drawn.isOpen) this.#drawn.notify('menu', this.#layer.menu())
+  }
+
+  setTitle(text: string) {
+    this.title = text
+    if (this.#drawn.isOpen) this.#drawn.evaluate(`void (document.title = ${JSON.stringify(text)})`).catch(() => {})
+  }
+
+  /** Only macOS shows a window's file, and only for its own windows. */
+  setFile() {}
+
+  bringForward() {
+    this.gotFocus()
+    void this.#drawn.opened.then(
+      async () => {
+        if ((await this.#state()) === 'minimized') await this.setState('normal')
+        await this.target?.session.send('Page.bringToFront')
+      },
+      () => {},
+    )
+  }
+
+  async commitEdits() {
+    await Promise.race([this.#commit(), sleep(5000, undefined, { ref: false })]) // a page may hang
+  }
+
+  async #commit() {
+    if (!this.#page.isOpen) return
+    const before = new Set(this.#page.calls)
+    try {
+      await this.#page.evaluate(`{
+        let at = document.activeElement
+        while (at?.shadowRoot?.activeElement) at = at.shadowRoot.activeElement
+        at?.blur()
+        at?.focus()
+      }`)
+      await this.#page.evaluate('0') // by now the page has sent what the blur made it send
+    } catch (error) {
+      if (!(error instanceof PageGone)) throw error
+    }
+    await Promise.all([...this.#page.calls].filter(call => !before.has(call)))
+  }
+
+  async print() {
+    if (this.#layer.headless) return { ok: false, reason: 'Printing needs a display.' }
+    await Promise.race([this.#drawn.opened, this.#gone.promise])
+    try {
+      await this.#drawn.evaluate(`new Promise(done => {
+        addEventListener('afterprint', () => done())
+        if (document.readyState === 'complete') print()
+        else addEventListener('load', () => print())
+      })`)
+      return { ok: true }
+    } catch (error) {
+      if (error instanceof PageGone) return { ok: false, reason: 'cancelled' }
+      throw error
+    }
+  }
+
+  /** Puts text on the clipboard, whichever program has the focus. */
+  async copy(text: string) {
+    const session = this.target?.session
+    await session?.send('Emulation.setFocusEmulationEnabled', { enabled: true })
+    try {
+      await this.#page.evaluate(`navigator.clipboard.writeText(${JSON.stringify(text)})`)
+    } finally {
+      await session?.send('Emulation.setFocusEmulationEnabled', { enabled: false })
+    }
+  }
+
+  async reload() {
+    await this.commitEdits() // what a page sends as it is loaded anew is lost
+    this.#mayLeave = true
+    await this.target?.session.send('Page.reload').catch(() => {})
+  }
+
+  inspect() {
+    this.target?.browser.send('Target.openDevTools', { targetId: this.target.id }).catch(() => {})
+  }
+
+  /** Presses keys in the page as the user would; `commands` edit the focused text. */
+  press(key: object) {
+    this.target?.session.send('Input.dispatchKeyEvent', { type: 'rawKeyDown', ...key }).catch(() => {})
+  }
+
+  async #state() {
+    const { browser, id } = this.target!
+    const { bounds } = await browser.send<{ bounds: { windowState: string } }>('Browser.getWindowForTarget', {
+      targetId: id,
+    })
+    return bounds.windowState
+  }
+
+  /** Sets the state, or leaves it when the window is in it already. */
+  async toggleState(state: 'fullscreen' | 'maximized') {
+    await this.setState((await this.#state()) === state ? 'normal' : state)
+  }
+
+  async setState(windowState: 'normal' | 'minimized' | 'maximized' | 'fullscreen') {
+    await this.setBounds({ windowState })
+  }
+
+  async setBounds(bounds: object) {
+    const { browser, id } = this.target!
+    const { windowId } = await browser.send<{ windowId: number }>('Browser.getWindowForTarget', { targetId: id })
+    await browser.send('Browser.setWindowBounds', { windowId, bounds })
+  }
+}
