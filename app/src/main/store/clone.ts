@@ -1,0 +1,101 @@
+/**
+ * Writes a library, unsaved changes included, as a new one with copies of all its files. The original and its files stay
+ * untouched.
+ */
+import { constants, copyFileSync, existsSync, mkdirSync } from 'node:fs'
+import { basename, dirname, resolve } from 'node:path'
+import { pathToFileURL } from 'node:url'
+import { parse } from '#core/bibtex/read.ts'
+import { serialize } from '#core/bibtex/write.ts'
+import type { BibItem } from '#core/model/item.ts'
+import { filedPath, linkedPath, uniquePath } from './attachments.ts'
+import { encodeBib } from './encodings.ts'
+import {
+  attachedFilePath,
+  documentFolder,
+  rebasedAttachments,
+  setAttachment,
+  storedPath,
+  TMRL_FILE_RE,
+  URL_FIELDS_LOCAL,
+} from './files.ts'
+import { sameFile } from './sameFile.ts'
+import { replaceFile, serializeDocument } from './saving.ts'
+import type { DocumentState, StoreContext } from './state.ts'
+
+export interface CloneResult {
+  /** Absolute path of the new library. */
+  path: string
+  entries: number
+  /** Numbers of files. */
+  copied: number
+  notCopied: number
+  errors: string[]
+}
+
+/** `filesTo` is the folder for the copies, which get the names that filing would give them. */
+export function cloneDocument(
+  state: DocumentState,
+  { docs, editConfig }: StoreContext,
+  targetPath: string,
+  filesTo: string,
+): CloneResult {
+  const target = resolve(targetPath)
+  if (sameFile(state.path, target)) {
+    throw new Error('A clone must be written to a different file from the original.')
+  }
+  if ([...docs.values()].some(({ path }) => sameFile(path, target))) {
+    throw new Error(`“${basename(target)}” is already open; choose a different file for the clone.`)
+  }
+  if (!filesTo) throw new Error('No folder was given for the cloned attachments.')
+
+  const library = parse(serializeDocument(state))
+  // A file that can't be copied is linked where it is.
+  for (const { item, field, record } of rebasedAttachments(library, documentFolder(state.path), undefined)) {
+    setAttachment(library, item, field, record)
+  }
+  const result: CloneResult = { path: target, entries: library.items.length, copied: 0, notCopied: 0, errors: [] }
+
+  /** Answers where the copy lies, or nothing after a failure. */
+  const copy = (item: BibItem, source: string): string | undefined => {
+    try {
+      if (!existsSync(source)) throw new Error('file not found')
+      const place = filedPath(filesTo, editConfig.autoFileFormat, item, source)
+      mkdirSync(dirname(place), { recursive: true })
+      const destination = uniquePath(place)
+      copyFileSync(source, destination, constants.COPYFILE_EXCL)
+      result.copied++
+      return destination
+    } catch (error) {
+      result.notCopied++
+      result.errors.push(`${item.citeKey}: ${basename(source)}: ${(error as Error).message}`)
+      return undefined
+    }
+  }
+
+  for (const item of library.items) {
+    for (const field of item.fieldNames()) {
+      if (TMRL_FILE_RE.test(field)) {
+        const source = attachedFilePath(item, field, library, state.path)
+        const copied = source && copy(item, source)
+        if (copied) setAttachment(library, item, field, { relativePath: storedPath(dirname(target), copied) })
+      } else if (URL_FIELDS_LOCAL.has(field.toLowerCase())) {
+        const url = item.stringValueOfField(field).trim()
+        const source = linkedPath(state, url)
+        const copied = url && existsSync(source) ? copy(item, source) : undefined
+        const scheme = /^file:\/\/(?:localhost)?/i.exec(url)?.[0]
+        if (copied) item.setField(field, scheme ? scheme + pathToFileURL(copied).pathname : resolve(copied))
+      }
+    }
+  }
+
+  const { bytes, lossy } = encodeBib(serialize(library), state.encoding, state.hadBom)
+  if (lossy) {
+    result.errors.push(
+      `Some characters cannot be written in this bibliography's ${state.encoding} encoding and were replaced.`,
+    )
+  }
+  mkdirSync(dirname(target), { recursive: true })
+  replaceFile(target, bytes)
+  return result
+}

@@ -1,0 +1,445 @@
+/**
+ * The open libraries. Windows, menus, scripts and services reach a document only through here, by its id; each method
+ * looks the document up and hands it to the operation of that name.
+ */
+import { readFileSync } from 'node:fs'
+import { basename, resolve } from 'node:path'
+import { setImmediate, setTimeout } from 'node:timers/promises'
+import { parse } from '#core/bibtex/read.ts'
+import type { BibItem } from '#core/model/item.ts'
+import type {
+  AutoFileResult,
+  AuxSelection,
+  BatchOp,
+  BatchOutcome,
+  BrokenLink,
+  ConsolidateResult,
+  DuplicateGroup,
+  EditCommand,
+  EditOutcome,
+  EncodingPreview,
+  ExportFormat,
+  FindReplaceRequest,
+  FindReplaceResult,
+  FtsSearchResult,
+  GroupCommand,
+  GroupEditOutcome,
+  GroupNode,
+  ImportResult,
+  ItemDetail,
+  MacroRow,
+  OpenedDocument,
+  Operations,
+  PublicationList,
+  PublicationQuery,
+  SaveResult,
+  SmartGroupDefinition,
+  UndoState,
+} from '#core/shared/contract.ts'
+import { defaultPanelBody } from '#core/shared/panels.ts'
+import * as attachments from './attachments.ts'
+import { cloneDocument, type CloneResult } from './clone.ts'
+import * as edits from './edits.ts'
+import { decodeBib } from './encodings.ts'
+import * as exports from './exports.ts'
+import { indexAhead } from './fieldIndex.ts'
+import * as findMerge from './findMerge.ts'
+import * as groups from './groups.ts'
+import * as imports from './imports.ts'
+import * as listing from './listing.ts'
+import { renderPanelPreview } from './panels.ts'
+import * as saving from './saving.ts'
+import { createState, DEFAULT_EDIT_CONFIG, itemForCiteKey, itemOf, nextDocumentId, noticeFieldTypes } from './state.ts'
+import type { DocumentState, EditConfig, PdfIndex, StoreContext } from './state.ts'
+import * as undo from './undo.ts'
+import * as views from './views.ts'
+
+type PanelPreview = Operations['previewPanel']['request']
+type IndexingArguments = [
+  extract: (path: string) => Promise<string>,
+  onProgress?: (done: number, total: number) => void,
+  pageLimit?: number,
+]
+
+export class DocumentStore implements StoreContext {
+  /** By document id, in opening order. */
+  readonly docs = new Map<string, DocumentState>()
+  readonly editConfig: EditConfig = { ...DEFAULT_EDIT_CONFIG }
+  pdfIndex?: PdfIndex
+
+  // Opening and closing
+
+  /** Opens a library from text; the path may be empty. */
+  openText(text: string, path: string): OpenedDocument {
+    return this.#register(createState(parse(text), nextDocumentId(), path), text)
+  }
+
+  openFile(path: string): OpenedDocument {
+    const file = resolve(path)
+    const stamp = saving.fileStamp(file)
+    const { text, encoding, hadBom } = decodeBib(readFileSync(file))
+    const state = createState(parse(text), nextDocumentId(), file)
+    Object.assign(state, { encoding, hadBom })
+    saving.restamp(state, stamp)
+    return this.#register(state, text)
+  }
+
+  #register(state: DocumentState, text: string): OpenedDocument {
+    this.docs.set(state.documentId, state)
+    // What fails here fails again, and is reported, when an edit or a search needs it.
+    prepare(state, text).catch(() => {})
+    return this.summarize(state.documentId)
+  }
+
+  closeDocument({ documentId }: { documentId: string }): { documentId: string } {
+    const state = this.requireDoc(documentId)
+    state.closed = true
+    state.fts?.close()
+    this.docs.delete(documentId)
+    return { documentId }
+  }
+
+  // Lookups
+
+  requireDoc(documentId: string): DocumentState {
+    const state = this.docs.get(documentId)
+    if (!state) throw new Error(`Unknown documentId: ${documentId}`)
+    noticeFieldTypes(state)
+    return state
+  }
+
+  has(documentId: string): boolean {
+    return this.docs.has(documentId)
+  }
+
+  openDocumentIds(): string[] {
+    return [...this.docs.keys()]
+  }
+
+  summarize(documentId: string): OpenedDocument {
+    const { path, library, encoding, dirty } = this.requireDoc(documentId)
+    const displayName = basename(path)
+    return { documentId, path, displayName, itemCount: library.items.length, warnings: [], encoding, dirty }
+  }
+
+  /** The entries in library order; none for a document that is not open. */
+  itemsOf(documentId: string): readonly BibItem[] {
+    return this.docs.get(documentId)?.library.items ?? []
+  }
+
+  itemById(documentId: string, itemId: string): BibItem | undefined {
+    return this.docs.get(documentId)?.itemsById.get(itemId)
+  }
+
+  documentPath(documentId: string): string {
+    return this.docs.get(documentId)?.path ?? ''
+  }
+
+  isDirty(documentId: string): boolean {
+    return this.requireDoc(documentId).dirty
+  }
+
+  itemIdForCiteKey(documentId: string, citeKey: string): string | undefined {
+    return itemForCiteKey(this.requireDoc(documentId), citeKey.trim())?.id
+  }
+
+  /** The field's text, inherited if need be; empty when there is no such document, entry or field. */
+  fieldValue(documentId: string, itemId: string, field: string): string {
+    return this.itemById(documentId, itemId)?.stringValueOfField(field, true) ?? ''
+  }
+
+  // What windows show
+
+  listPublications(query: PublicationQuery): PublicationList {
+    return listing.listPublications(this.requireDoc(query.documentId), query)
+  }
+
+  ftsSearch(documentId: string, query: string, includePdf?: boolean): FtsSearchResult {
+    return listing.ftsSearch(this.requireDoc(documentId), this, query, includePdf)
+  }
+
+  /** Takes the text of the attached PDFs into the PDF index, once for each opening. */
+  async indexAttachments(documentId: string, ...how: IndexingArguments): Promise<void> {
+    const state = this.docs.get(documentId)
+    if (state) await listing.indexAttachments(state, this.pdfIndex, ...how)
+  }
+
+  /** The same once more, in place of a run that is still going. */
+  async reindexAttachments(documentId: string, ...how: IndexingArguments): Promise<void> {
+    const state = this.docs.get(documentId)
+    if (state) state.indexingRun = undefined
+    await this.indexAttachments(documentId, ...how)
+  }
+
+  incompleteItemIds(documentId: string): string[] {
+    return listing.incompleteItemIds(this.requireDoc(documentId))
+  }
+
+  distinctJournals(documentId: string): listing.JournalRef[] {
+    const state = this.docs.get(documentId)
+    return state ? listing.distinctJournals(state) : []
+  }
+
+  findItemByIdentifier(documentId: string, query: { doi?: string; arxivId?: string }): string | undefined {
+    const state = this.docs.get(documentId)
+    return state && listing.findItemByIdentifier(state, query)
+  }
+
+  getItemDetail({ documentId, itemId }: { documentId: string; itemId: string }): ItemDetail {
+    const state = this.requireDoc(documentId)
+    return views.detailFor(state, this, itemOf(state, itemId))
+  }
+
+  cslItemFor(documentId: string, itemId: string): views.CslItem {
+    const state = this.requireDoc(documentId)
+    return views.cslItemOf(state, itemOf(state, itemId))
+  }
+
+  /** A user's template, or the built-in one, over the given entry or the first. */
+  previewPanel(request: PanelPreview): { html: string } | { error: string } {
+    const { documentId, itemId, which, body } = request
+    const state = this.requireDoc(documentId)
+    const item = itemId === undefined ? state.library.items[0] : state.itemsById.get(itemId)
+    if (!item) return { error: 'No publications to preview against — open a library with entries.' }
+    const detail = views.detailFor(state, this, item)
+    return renderPanelPreview(detail, documentId, this.editConfig.defaultCiteStyle, body || defaultPanelBody(which))
+  }
+
+  // Configuration
+
+  /** Takes over what the record holds. An empty text clears a folder, a style or a template, and else changes nothing. */
+  setEditConfig(changes: Partial<EditConfig>): void {
+    for (const [name, value] of Object.entries(changes)) {
+      const clears = name === 'detailsTemplate' || name === 'bottomPanelTemplate'
+      if (clears) Object.assign(this.editConfig, { [name]: value || undefined })
+      else if (value || value === false || (value === '' && MAY_BE_EMPTY.has(name))) {
+        Object.assign(this.editConfig, { [name]: value })
+      }
+    }
+  }
+
+  setPdfIndex(pdfIndex: PdfIndex): void {
+    this.pdfIndex = pdfIndex
+  }
+
+  // Undo
+
+  runInUndoGroup<T>(documentId: string, label: string, body: () => T): T {
+    return undo.runInUndoGroup(this.requireDoc(documentId), label, body)
+  }
+
+  beginUndoGroup(documentId: string, label: string): void {
+    undo.beginUndoGroup(this.requireDoc(documentId), label)
+  }
+
+  endUndoGroup(documentId: string): void {
+    const state = this.docs.get(documentId)
+    if (state) undo.endUndoGroup(state)
+  }
+
+  undoState(documentId: string): UndoState {
+    const state = this.docs.get(documentId)
+    return state ? undo.undoState(state) : { canUndo: false, canRedo: false }
+  }
+
+  /** Answers whether there was a step. */
+  undo(documentId: string): boolean {
+    const state = this.docs.get(documentId)
+    return !!state && undo.undo(state)
+  }
+
+  redo(documentId: string): boolean {
+    const state = this.docs.get(documentId)
+    return !!state && undo.redo(state)
+  }
+
+  // Saving
+
+  serializeDocument(documentId: string): string {
+    return saving.serializeDocument(this.requireDoc(documentId))
+  }
+
+  saveDocument(documentId: string, targetPath?: string, options?: saving.SaveOptions): SaveResult {
+    return saving.saveDocument(this.requireDoc(documentId), targetPath, options)
+  }
+
+  diskChangedSinceLoad(documentId: string): boolean {
+    const state = this.docs.get(documentId)
+    return !!state && saving.diskChangedSinceLoad(state)
+  }
+
+  saveEncodingPreview(documentId: string, encoding?: string): EncodingPreview {
+    return saving.saveEncodingPreview(this.requireDoc(documentId), encoding)
+  }
+
+  documentEncoding(documentId: string): string {
+    return this.requireDoc(documentId).encoding
+  }
+
+  /** Reads the file again in another encoding or, with `convertOnly`, saves in it from now on. */
+  setDocumentEncoding(documentId: string, encoding: string, convertOnly = false): OpenedDocument {
+    const state = this.requireDoc(documentId)
+    if (convertOnly) saving.convertEncoding(state, encoding)
+    else saving.rereadAs(state, encoding)
+    return this.summarize(documentId)
+  }
+
+  // Edits
+
+  applyEdit({ documentId, command }: { documentId: string; command: EditCommand }): EditOutcome {
+    return edits.applyEdit(this.requireDoc(documentId), this, command)
+  }
+
+  batchEdit(documentId: string, itemIds: string[], op: BatchOp): BatchOutcome {
+    return edits.batchEdit(this.requireDoc(documentId), this, itemIds, op)
+  }
+
+  setItemColor(documentId: string, itemIds: string[], colorIndex?: number | null): { count: number } {
+    return edits.setItemColor(this.requireDoc(documentId), itemIds, colorIndex)
+  }
+
+  renameAuthor(documentId: string, oldName: string, newName: string): { changed: number; dirty: boolean } {
+    return edits.renameAuthor(this.requireDoc(documentId), oldName, newName)
+  }
+
+  agentRegenerateCiteKeys(documentId: string, citeKeys?: string[]) {
+    return edits.agentRegenerateCiteKeys(this.requireDoc(documentId), this, citeKeys)
+  }
+
+  agentBatchSetField(documentId: string, field: string, value: string, citeKeys?: string[]): { count: number } {
+    return edits.agentBatchSetField(this.requireDoc(documentId), this, field, value, citeKeys)
+  }
+
+  fieldSuggestions(documentId: string, field: string): { values: string[] } {
+    return edits.fieldSuggestions(this.requireDoc(documentId), field)
+  }
+
+  listMacros({ documentId }: { documentId: string }): { macros: MacroRow[] } {
+    return edits.listMacros(this.requireDoc(documentId))
+  }
+
+  findReplace(request: FindReplaceRequest): FindReplaceResult {
+    return findMerge.findReplace(this.requireDoc(request.documentId), request)
+  }
+
+  findDuplicates(documentId: string): { groups: DuplicateGroup[]; total: number } {
+    return findMerge.findDuplicates(this.requireDoc(documentId))
+  }
+
+  // Groups
+
+  listGroups({ documentId }: { documentId: string }): { groups: GroupNode[] } {
+    return groups.listGroups(this.requireDoc(documentId))
+  }
+
+  groupEdit({ documentId, command }: { documentId: string; command: GroupCommand }): GroupEditOutcome {
+    return groups.groupEdit(this.requireDoc(documentId), command)
+  }
+
+  groupConditions({ documentId, groupId }: { documentId: string; groupId: string }): SmartGroupDefinition {
+    return groups.groupConditions(this.requireDoc(documentId), groupId)
+  }
+
+  folderExportPlan(documentId: string, folderId: string): groups.FolderExportStep[] {
+    return groups.folderExportPlan(this.requireDoc(documentId), folderId)
+  }
+
+  // Exports
+
+  exportText(documentId: string, format: ExportFormat, itemIds?: string[]): string {
+    return exports.exportText(this.requireDoc(documentId), format, itemIds)
+  }
+
+  renderExportTemplate(documentId: string, body: string, options?: { itemIds?: string[]; limit?: number }): string {
+    return exports.renderExportTemplate(this.requireDoc(documentId), body, options)
+  }
+
+  // Attached files
+
+  addAttachments(documentId: string, itemId: string, paths: string[]): EditOutcome {
+    return attachments.addAttachments(this.requireDoc(documentId), this, itemId, paths)
+  }
+
+  removeAttachment(documentId: string, itemId: string, field: string): EditOutcome {
+    return attachments.removeAttachment(this.requireDoc(documentId), this, itemId, field)
+  }
+
+  relocateAttachment(documentId: string, itemId: string, field: string, path: string): EditOutcome {
+    return attachments.relocateAttachment(this.requireDoc(documentId), this, itemId, field, path)
+  }
+
+  attachmentPath(documentId: string, itemId: string, url: string): string | undefined {
+    const state = this.docs.get(documentId)
+    return state && attachments.attachmentPath(state, itemId, url)
+  }
+
+  itemAttachmentNames(documentId: string, itemId: string): string[] {
+    const state = this.docs.get(documentId)
+    return state ? attachments.itemAttachmentNames(state, itemId) : []
+  }
+
+  findBrokenLinks(documentId: string): BrokenLink[] {
+    return attachments.findBrokenLinks(this.requireDoc(documentId))
+  }
+
+  autoFile(documentId: string, itemId: string): AutoFileResult {
+    return attachments.autoFile(this.requireDoc(documentId), this, itemId)
+  }
+
+  consolidateLinkedFiles(documentId: string, itemIds?: string[]): ConsolidateResult {
+    return attachments.consolidateLinkedFiles(this.requireDoc(documentId), this, itemIds)
+  }
+
+  cloneDocument(documentId: string, targetPath: string, filesTo: string): CloneResult {
+    return cloneDocument(this.requireDoc(documentId), this, targetPath, filesTo)
+  }
+
+  // Imports
+
+  importEntry(documentId: string, entryType: string, fields: Record<string, string>): EditOutcome {
+    return imports.importEntry(this.requireDoc(documentId), this, entryType, fields)
+  }
+
+  importBibtexText(documentId: string, text: string): ImportResult {
+    return imports.importBibtexText(this.requireDoc(documentId), this, text)
+  }
+
+  importRisText(documentId: string, text: string): ImportResult {
+    return imports.importRisText(this.requireDoc(documentId), this, text)
+  }
+
+  importEndnoteText(documentId: string, text: string): ImportResult {
+    return imports.importEndnoteText(this.requireDoc(documentId), this, text)
+  }
+
+  importFiles(documentId: string, paths: string[]): ImportResult {
+    return imports.importFiles(this.requireDoc(documentId), this, paths)
+  }
+
+  commitStagedEntry(stagingDocId: string, itemId: string, documentId: string, attachPath: string) {
+    const staging = this.docs.get(stagingDocId)
+    return imports.commitStagedEntry(staging, itemId, this.requireDoc(documentId), this, attachPath)
+  }
+
+  selectFromAux(documentId: string, text: string): Omit<AuxSelection, 'canceled'> {
+    return imports.selectFromAux(this.requireDoc(documentId), text)
+  }
+}
+
+/** How long the first list has to reach the screen before the first edit and the first search are prepared. */
+const LIST_FIRST_MS = 1500
+
+/** Makes what a window will soon ask for, a little at a time, while there is nothing else to do. */
+async function prepare(state: DocumentState, source: string): Promise<void> {
+  for (const _ of listing.listAhead(state)) {
+    await setImmediate()
+    if (state.closed) return
+  }
+  await setTimeout(LIST_FIRST_MS, undefined, { ref: false })
+  do await setImmediate()
+  while (!state.closed && undo.writeAhead(state))
+  if (!state.closed) undo.recognizeText(state, source)
+  while (!state.closed && indexAhead(state)) await setImmediate()
+}
+
+const MAY_BE_EMPTY = new Set(['rezazuFolder', 'inlineCiteStyle'])

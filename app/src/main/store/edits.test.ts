@@ -1,0 +1,197 @@
+import { expect, test } from 'vitest'
+import { encodeTmrlFile } from '#core/bibtex/attachment.ts'
+import { parse } from '#core/bibtex/read.ts'
+import type { BatchOp, EditCommand } from '#core/shared/contract.ts'
+import {
+  agentBatchSetField,
+  agentRegenerateCiteKeys,
+  applyEdit,
+  batchEdit,
+  fieldSuggestions,
+  listMacros,
+  renameAuthor,
+  setItemColor,
+} from './edits.ts'
+import { itemFiles } from './files.ts'
+import { encodeCompressed, readAbstract, readAnnotation } from './notes.ts'
+import { serializeDocument } from './saving.ts'
+import { createState, DEFAULT_EDIT_CONFIG } from './state.ts'
+import type { DocumentState, EditConfig } from './state.ts'
+import { undo, undoState } from './undo.ts'
+
+const open = (text: string) => createState(parse(text), 'doc-0', '/lib/a.bib')
+const context = (changes: Partial<EditConfig> = {}) => ({
+  docs: new Map<string, DocumentState>(),
+  editConfig: { ...DEFAULT_EDIT_CONFIG, ...changes },
+})
+
+const idsOf = (state: DocumentState) => state.library.items.map(item => item.id)
+const keysOf = (state: DocumentState) => state.library.items.map(item => item.citeKey)
+const textsOf = (state: DocumentState, field: string) => state.library.items.map(item => item.stringValueOfField(field))
+
+/** A command on the entry at a position. */
+type OnItem = Extract<EditCommand, { itemId: string }>
+type WithoutId<Command> = Command extends OnItem ? Omit<Command, 'itemId'> : never
+const edit = (state: DocumentState, position: number, command: WithoutId<OnItem>, config?: Partial<EditConfig>) =>
+  applyEdit(state, context(config), { ...command, itemId: idsOf(state)[position]! } as EditCommand)
+
+test('a command is one undo step under its name and answers the entry as it is now', () => {
+  const state = open('@misc{a, title = {A}}')
+  const [id] = idsOf(state)
+  const outcome = edit(state, 0, { kind: 'setField', field: 'TITLE', value: 'B' })
+  expect(outcome).toMatchObject({ dirty: true, affectedItemId: id, detail: { id, citeKey: 'a' } })
+  expect(state.library.items[0]!.fieldNames()).toEqual(['Title'])
+  expect(undoState(state)).toMatchObject({ undoLabel: 'Set Field' })
+  edit(state, 0, { kind: 'setField', field: 'title', value: '' })
+  expect(state.library.items[0]!.fieldNames()).toEqual([])
+  undo(state)
+  undo(state)
+  expect(textsOf(state, 'title')).toEqual(['A'])
+  expect(edit(state, 0, { kind: 'deleteEntry' })).toEqual({ dirty: true })
+  expect(idsOf(state)).toEqual([])
+})
+
+test('names that the file cannot hold are refused before anything changes', () => {
+  const state = open('@misc{a, title = {A}}')
+  const before = serializeDocument(state)
+  const [id] = idsOf(state) as [string]
+  const commands: EditCommand[] = [
+    { kind: 'setField', itemId: id, field: '100%', value: 'x' },
+    { kind: 'setCiteKey', itemId: id, citeKey: 'a}b' },
+    { kind: 'setType', itemId: id, entryType: 'string' },
+    { kind: 'addEntry', entryType: 'comment' },
+    { kind: 'setMacro', name: '', value: 'x' },
+  ]
+  for (const command of commands) expect(() => applyEdit(state, context(), command), command.kind).toThrow("can't be")
+  expect(() => batchEdit(state, context(), [id], { kind: 'setField', field: 'a=b', value: 'x' })).toThrow('“a=b”')
+  expect(() => agentBatchSetField(state, context(), 'a,b', 'x')).toThrow('“a,b”')
+  expect(serializeDocument(state)).toBe(before)
+  expect(state.dirty).toBe(false)
+})
+
+test('notes and abstracts are stored as the settings say, in one form only', () => {
+  const state = open(`@misc{a, annote = {old}, tmrl-annotation = {${encodeCompressed('newer')}}}`)
+  const [item] = state.library.items
+  edit(state, 0, { kind: 'setField', field: 'annote', value: '50% {x' }, { annotationStorage: 'readable' })
+  edit(state, 0, { kind: 'setField', field: 'ABSTRACT', value: 'About' }, { abstractStorage: 'compressed' })
+  expect(readAnnotation(item!)).toBe('50% {x')
+  expect(readAbstract(item!)).toBe('About')
+  expect(item!.fieldNames()).toEqual(['Annote', 'Tmrl-Abstract'])
+  edit(state, 0, { kind: 'removeField', field: 'abstract' })
+  agentBatchSetField(state, context(), 'annote', 'All')
+  expect(item!.fieldNames()).toEqual(['Tmrl-Annotation'])
+  batchEdit(state, context(), idsOf(state), { kind: 'setField', field: 'Annote', value: 'Some' })
+  expect([readAnnotation(item!), item!.fieldNames()]).toEqual(['Some', ['Annote']])
+})
+
+test('the field of an attached file and the file that is listed are the same', () => {
+  const blob = (relativePath: string) => encodeTmrlFile({ relativePath })
+  const state = open(`@misc{a, tmrl-file-1 = {${blob('x.pdf')}}}`)
+  const urls = () => itemFiles(state.library.items[0]!, state.library, state.path).map(file => file.url)
+  edit(state, 0, { kind: 'setField', field: 'Tmrl-File-1', value: blob('y.pdf') })
+  expect(urls()).toEqual(['/lib/y.pdf'])
+  expect(serializeDocument(state)).toContain(blob('y.pdf'))
+  edit(state, 0, { kind: 'setField', field: 'Tmrl-File-1', value: 'text' })
+  expect(serializeDocument(state)).toContain('tmrl-file-1 = {text}')
+})
+
+test('Crossrefs follow the entry that they lead to, in one pass', () => {
+  const text = `@misc{child, crossref = {DUP}} @misc{orphan} @book{dup} @book{dup} @book{}`
+  const state = open(text)
+  edit(state, 3, { kind: 'setCiteKey', citeKey: 'second' })
+  expect(textsOf(state, 'crossref')).toEqual(['DUP', '', '', '', ''])
+  edit(state, 2, { kind: 'setCiteKey', citeKey: 'first' })
+  edit(state, 4, { kind: 'generateCiteKey' }, { citeKeyFormat: 'made' })
+  expect(textsOf(state, 'crossref')).toEqual(['first', '', '', '', ''])
+  expect(keysOf(state)).toEqual(['child', 'orphan', 'first', 'second', 'made'])
+
+  // The new keys of the first two are the old ones of those after them.
+  const chain = open(`@misc{x, crossref = {a}} @misc{y, crossref = {b}} @book{b, title = {c}} @book{a, title = {b}}`)
+  const { changes, crossrefUpdated } = agentRegenerateCiteKeys(chain, context({ citeKeyFormat: '%f{Title}0' }), [
+    ' B ',
+    'a',
+    'none',
+  ])
+  expect(changes).toEqual([
+    { from: 'b', to: 'c' },
+    { from: 'a', to: 'b' },
+  ])
+  expect(crossrefUpdated).toBe(2)
+  expect(textsOf(chain, 'crossref').slice(0, 2)).toEqual(['b', 'c'])
+})
+
+test('generated keys differ from those of all entries, made before or after', () => {
+  const entry = (key: string) => `@misc{${key}, author = {Alder, M.}, year = 1998}`
+  const state = open(`${entry('x')} ${entry('y')} ${entry('ALDER:1998')} ${entry('Alder:1998b')}`)
+  const ids = idsOf(state).slice(0, 2)
+  expect(batchEdit(state, context(), ids, { kind: 'generateCiteKey' })).toEqual({ dirty: true, count: 2 })
+  expect(keysOf(state)).toEqual(['Alder:1998a', 'Alder:1998c', 'ALDER:1998', 'Alder:1998b'])
+  expect(undoState(state).undoLabel).toBe('Generate Cite Key')
+  state.dirty = false
+  expect(batchEdit(state, context(), ids, { kind: 'generateCiteKey' })).toEqual({ dirty: false, count: 0 })
+})
+
+test('new entries and copies get keys of their own; a copy keeps macros and attached files', () => {
+  const blob = encodeTmrlFile({ relativePath: 'x.pdf' })
+  const state = open(`@string{acm = "ACM"} @misc{Untitled, publisher = acm, tmrl-file-1 = {${blob}}}`)
+  applyEdit(state, context(), { kind: 'addEntry', crossref: 'Untitled' })
+  applyEdit(state, context(), { kind: 'addEntry', entryType: 'book' })
+  edit(state, 0, { kind: 'duplicateEntry' })
+  const { affectedItemId } = edit(state, 0, { kind: 'duplicateEntry' })
+  expect(keysOf(state)).toEqual(['Untitled', 'untitled-1', 'untitled-2', 'Untitled-copy', 'Untitled-copy-1'])
+  expect(state.library.items.map(item => item.type)).toEqual(['misc', 'article', 'book', 'misc', 'misc'])
+  expect(textsOf(state, 'crossref')[1]).toBe('Untitled')
+  const copy = state.itemsById.get(affectedItemId!)!
+  expect(itemFiles(copy, state.library, state.path).map(file => file.url)).toEqual(['/lib/x.pdf'])
+  expect(serializeDocument(state).match(/publisher = acm/g)).toHaveLength(3)
+})
+
+test('macros are listed after those they use, and reach the entries at once', () => {
+  const state = open('@string{b = {y}} @string{a = b # { x}} @misc{k, note = a}')
+  expect(listMacros(state).macros).toEqual([
+    { name: 'b', value: 'y' },
+    { name: 'a', value: 'b # { x}' },
+  ])
+  expect(applyEdit(state, context(), { kind: 'setMacro', name: 'B', value: 'z' })).toEqual({ dirty: true })
+  expect(textsOf(state, 'note')).toEqual(['z x'])
+  applyEdit(state, context(), { kind: 'removeMacro', name: 'a' })
+  expect(listMacros(state).macros).toEqual([{ name: 'B', value: 'z' }])
+})
+
+test.each<[BatchOp, string[], number]>([
+  [{ kind: 'addKeyword', keyword: 'ML' }, ['ml; vision', 'a, b, ML', 'ML', 'R\\&D, ML'], 3],
+  [{ kind: 'removeKeyword', keyword: 'B' }, ['ml; vision', 'a', '', 'R\\&D'], 1],
+  [{ kind: 'removeKeyword', keyword: 'r&d' }, ['ml; vision', 'a; b', '', ''], 1],
+  [{ kind: 'setField', field: 'keywords', value: 'x' }, ['x', 'x', 'x', 'x'], 4],
+  [{ kind: 'delete' }, [], 4],
+])('%o over a selection', (op, keywords, count) => {
+  const state = open(`@misc{a, keywords = {ml; vision}} @misc{b, keywords = {a; b}} @misc{c}
+    @misc{d, keywords = {R\\&D}}`)
+  expect(batchEdit(state, context(), [...idsOf(state), 'gone'], op)).toEqual({ dirty: true, count })
+  expect(textsOf(state, 'keywords')).toEqual(keywords)
+  undo(state)
+  expect(textsOf(state, 'keywords')).toEqual(['ml; vision', 'a; b', '', 'R\\&D'])
+})
+
+test('colour labels are set and cleared', () => {
+  const state = open('@misc{a} @misc{b}')
+  expect(setItemColor(state, [...idsOf(state), 'gone'], 3)).toEqual({ count: 2 })
+  expect(setItemColor(state, idsOf(state).slice(1), null)).toEqual({ count: 1 })
+  expect(textsOf(state, 'Tmrl-Color')).toEqual(['3', ''])
+})
+
+test('an author is renamed however the name is written, and nobody else', () => {
+  const state = open(String.raw`@string{m = {M{\"u}ller, Jos{\'e}}}
+    @misc{a, author = m # { and B. Beta and others}, editor = {José Müller}}
+    @misc{b, author = {Müller, J.}}`)
+  expect(renameAuthor(state, 'José Müller', ' Ann Alpha ')).toEqual({ changed: 1, dirty: true })
+  expect(textsOf(state, 'author')).toEqual(['Ann Alpha and B. Beta and others', 'Müller, J.'])
+  expect(textsOf(state, 'editor')).toEqual(['Ann Alpha', ''])
+  expect(renameAuthor(state, 'Ann Alpha', ' ')).toEqual({ changed: 0, dirty: true })
+})
+
+test('a field is completed with what the library has in it', () => {
+  const state = open('@misc{a, keywords = {Foo; bar}, journal = {A, B}} @misc{b, keywords = {foo, Baz}}')
+  expect(fieldSuggestions(state, 'Keywords').values).toEqual(['bar', 'Baz', 'Foo'])
+  expect(fieldSuggestions(state, 'journal').values).toEqual(['A, B'])
+})

@@ -1,0 +1,371 @@
+/**
+ * The commands that change entries and macros: `applyEdit` for one entry, the others for many at once. Each is one undo
+ * step. Names that a `.bib` file can't hold are refused before anything changes.
+ */
+import { tmrlFileKey } from '#core/bibtex/attachment.ts'
+import { readsBack } from '#core/bibtex/names.ts'
+import type { NameKind } from '#core/bibtex/names.ts'
+import { generateCiteKey } from '#core/formats/unique.ts'
+import { COLOR_FIELD, labelIndexToColorField } from '#core/model/colors.ts'
+import { createBibItem } from '#core/model/item.ts'
+import type { BibItem, BibItemInit } from '#core/model/item.ts'
+import { fieldKey, sharedTypeManager } from '#core/model/types.ts'
+import { complexValueToBibTeX, isComplex } from '#core/model/values.ts'
+import { makeAuthor, splitNameList } from '#core/names/person.ts'
+import type { BatchOp, BatchOutcome, EditCommand, EditOutcome, MacroRow } from '#core/shared/contract.ts'
+import { toDisplay } from '#core/tex/display.ts'
+import { keywordsOf, splitList, writeField } from './fields.ts'
+import { doMerge } from './findMerge.ts'
+import { ABSTRACT_FIELD, ANNOTATION_FIELD, writeAbstract, writeAnnotation } from './notes.ts'
+import { addItems, fileTier, itemForCiteKey, itemOf, itemsWithCrossref, removeItems } from './state.ts'
+import type { DocumentState, StoreContext } from './state.ts'
+import { snapshot } from './undo.ts'
+import { dirtyDetail } from './views.ts'
+
+const EDIT_LABELS: Record<EditCommand['kind'], string> = {
+  setField: 'Set Field',
+  removeField: 'Remove Field',
+  setCiteKey: 'Set Cite Key',
+  setType: 'Set Type',
+  generateCiteKey: 'Generate Cite Key',
+  addEntry: 'Add Entry',
+  duplicateEntry: 'Duplicate Entry',
+  deleteEntry: 'Delete Entry',
+  mergeEntries: 'Merge Entries',
+  setMacro: 'Set Macro',
+  removeMacro: 'Remove Macro',
+}
+
+export function applyEdit(state: DocumentState, context: StoreContext, command: EditCommand): EditOutcome {
+  snapshot(state, EDIT_LABELS[command.kind])
+  const item = carryOut(state, context, command)
+  return item ? dirtyDetail(state, context, item) : { dirty: state.dirty }
+}
+
+/** Answers the entry that was changed or made, if it is still there. */
+function carryOut(state: DocumentState, context: StoreContext, command: EditCommand): BibItem | undefined {
+  switch (command.kind) {
+    case 'setField': {
+      const item = itemOf(state, command.itemId)
+      if (command.value) checkName('field', command.field)
+      writeText(state, context, item, command.field, command.value)
+      return item
+    }
+    case 'removeField': {
+      const item = itemOf(state, command.itemId)
+      writeField(state, item, command.field, '')
+      return item
+    }
+    case 'setCiteKey': {
+      const item = itemOf(state, command.itemId)
+      checkName('citeKey', command.citeKey)
+      changeCiteKeys(state, [item], () => command.citeKey)
+      return item
+    }
+    case 'setType': {
+      const item = itemOf(state, command.itemId)
+      checkName('type', command.entryType)
+      item.setType(command.entryType)
+      return item
+    }
+    case 'generateCiteKey': {
+      const item = itemOf(state, command.itemId)
+      regenerateKeysFor(state, context, [item])
+      return item
+    }
+    case 'addEntry': {
+      const type = command.entryType || context.editConfig.defaultEntryType
+      checkName('type', type)
+      const fields = command.crossref ? [['Crossref', command.crossref] as const] : []
+      return addEntry(state, { type, fields, citeKey: uniqueCiteKey(state, 'untitled') })
+    }
+    case 'duplicateEntry':
+      return duplicateEntry(state, itemOf(state, command.itemId))
+    case 'deleteEntry':
+      removeItems(state, [itemOf(state, command.itemId)])
+      state.dirty = true
+      return undefined
+    case 'mergeEntries':
+      return doMerge(state, command.primaryId, command.otherIds)
+    case 'setMacro':
+      checkName('macro', command.name)
+      fileTier(state).define(command.name, command.value)
+      state.dirty = true
+      return undefined
+    case 'removeMacro':
+      fileTier(state).undefine(command.name)
+      state.dirty = true
+      return undefined
+    default:
+      return undefined
+  }
+}
+
+const NAMES: Record<NameKind, string> = {
+  citeKey: 'a cite key',
+  type: 'the type of an entry',
+  field: 'the name of a field',
+  macro: 'the name of a macro',
+}
+
+/** Throws for a name that would damage the file or come back as another one. */
+export function checkName(kind: NameKind, name: string): void {
+  if (!readsBack(kind, name)) throw new Error(`“${name}” can't be ${NAMES[kind]}.`)
+}
+
+/** Sets a field to what somebody wrote: a note or an abstract takes the form that the settings give it. */
+function writeText(
+  state: DocumentState,
+  { editConfig }: StoreContext,
+  item: BibItem,
+  field: string,
+  text: string,
+): void {
+  const key = fieldKey(field)
+  if (key === fieldKey(ANNOTATION_FIELD)) writeAnnotation(item, text, editConfig.annotationStorage)
+  else if (key === fieldKey(ABSTRACT_FIELD)) writeAbstract(item, text, editConfig.abstractStorage)
+  else writeField(state, item, field, text)
+}
+
+function addEntry(state: DocumentState, init: BibItemInit): BibItem {
+  const item = createBibItem(init, sharedTypeManager)
+  addItems(state, [item])
+  return item
+}
+
+/** The copy lists the same attached files. */
+function duplicateEntry(state: DocumentState, source: BibItem): BibItem {
+  const { tmrlFiles } = state.library
+  const fields = source.fieldNames().map(name => [name, source.rawValueOfField(name)!] as const)
+  const copy = addEntry(state, {
+    type: source.type,
+    fields,
+    citeKey: uniqueCiteKey(state, `${source.citeKey}-copy`),
+  })
+  for (const [name] of fields) {
+    const record = tmrlFiles.get(tmrlFileKey(source.id, name))
+    if (record) tmrlFiles.set(tmrlFileKey(copy.id, name), record)
+  }
+  return copy
+}
+
+// Cite keys
+
+/** The key itself, or the first of `key-1`, `key-2`, … that no entry has. */
+export function uniqueCiteKey(state: DocumentState, key: string): string {
+  let free = key
+  for (let number = 1; itemForCiteKey(state, free); number++) free = `${key}-${number}`
+  return free
+}
+
+interface CiteKeyChanges {
+  changes: { from: string; to: string }[]
+  /** How many Crossrefs were changed with them. */
+  crossrefUpdated: number
+}
+
+/** Makes the entries' cite keys anew, each one different from all others as far as the format allows. */
+export function regenerateKeysFor(
+  state: DocumentState,
+  { editConfig }: StoreContext,
+  items: readonly BibItem[],
+): CiteKeyChanges {
+  const isTaken = (key: string) => itemForCiteKey(state, key) !== undefined
+  return changeCiteKeys(state, items, item => generateCiteKey(editConfig.citeKeyFormat, item, isTaken))
+}
+
+function changeCiteKeys(
+  state: DocumentState,
+  items: readonly BibItem[],
+  newKeyOf: (item: BibItem) => string,
+): CiteKeyChanges {
+  const parents = new Set(items.filter(item => isCrossrefParent(state, item)))
+  const changes: CiteKeyChanges['changes'] = []
+  const renames = new Map<string, string>()
+  for (const item of items) {
+    const from = item.citeKey
+    const to = newKeyOf(item)
+    if (to === from) continue
+    item.setCiteKey(to)
+    changes.push({ from, to })
+    if (parents.has(item)) renames.set(from.toLowerCase(), to)
+  }
+  return { changes, crossrefUpdated: cascadeCrossrefRenames(state, renames) }
+}
+
+/** Of several entries with one cite key, Crossrefs lead to the first. */
+function isCrossrefParent(state: DocumentState, item: BibItem): boolean {
+  return itemsWithCrossref(state, item.citeKey).length > 0 && itemForCiteKey(state, item.citeKey) === item
+}
+
+/** Points Crossrefs to new cite keys, given by the lower-cased old ones. Answers how many changed. */
+export function cascadeCrossrefRenames(state: DocumentState, renames: ReadonlyMap<string, string>): number {
+  // Found before the first one changes: where a becomes b and b becomes c, no Crossref goes from a to c.
+  const changed = [...renames].flatMap(([from, to]) =>
+    itemsWithCrossref(state, from)
+      .filter(item => item.stringValueOfField('Crossref') !== to)
+      .map(item => ({ item, to })),
+  )
+  for (const { item, to } of changed) item.setField('Crossref', to)
+  return changed.length
+}
+
+// Many entries
+
+export function batchEdit(
+  state: DocumentState,
+  context: StoreContext,
+  itemIds: readonly string[],
+  op: BatchOp,
+): BatchOutcome {
+  snapshot(state, op.kind === 'generateCiteKey' ? EDIT_LABELS.generateCiteKey : undefined)
+  const count = changeAll(state, context, knownItems(state, itemIds), op)
+  if (count) state.dirty = true
+  return { dirty: state.dirty, count }
+}
+
+function knownItems(state: DocumentState, itemIds: readonly string[]): BibItem[] {
+  return [...new Set(itemIds)].flatMap(id => state.itemsById.get(id) ?? [])
+}
+
+/** Answers the number of entries that count as changed. */
+function changeAll(state: DocumentState, context: StoreContext, items: BibItem[], op: BatchOp): number {
+  switch (op.kind) {
+    case 'setField':
+      if (op.value) checkName('field', op.field)
+      for (const item of items) writeField(state, item, op.field, op.value)
+      return items.length
+    case 'addKeyword':
+    case 'removeKeyword': {
+      const isGiven = (keyword: string) => comparedKeyword(keyword) === comparedKeyword(op.keyword)
+      const adds = op.kind === 'addKeyword'
+      const changing = items.filter(item => keywordsOf(item).some(isGiven) !== adds)
+      for (const item of changing) {
+        const others = keywordsOf(item).filter(keyword => !isGiven(keyword))
+        writeField(state, item, 'Keywords', [...others, ...(adds ? [op.keyword] : [])].join(', '))
+      }
+      return changing.length
+    }
+    case 'generateCiteKey':
+      return regenerateKeysFor(state, context, items).changes.length
+    case 'delete':
+      removeItems(state, items)
+      return items.length
+    default:
+      return 0
+  }
+}
+
+/** Typed or read from a file, where it is written in TeX, a keyword is the same. */
+function comparedKeyword(keyword: string): string {
+  return toDisplay(keyword).trim().toLowerCase()
+}
+
+/** Marks entries with one of the colour labels, or with none. */
+export function setItemColor(
+  state: DocumentState,
+  itemIds: readonly string[],
+  colorIndex?: number | null,
+): { count: number } {
+  snapshot(state, 'Color Label')
+  const items = knownItems(state, itemIds)
+  const color = colorIndex && colorIndex > 0 ? labelIndexToColorField(colorIndex) : ''
+  for (const item of items) writeField(state, item, COLOR_FIELD, color)
+  if (items.length) state.dirty = true
+  return { count: items.length }
+}
+
+/** Gives a person another name wherever it stands among authors or editors, in whatever order and TeX it is written. */
+export function renameAuthor(
+  state: DocumentState,
+  oldName: string,
+  newName: string,
+): { changed: number; dirty: boolean } {
+  snapshot(state)
+  const person = comparedName(oldName)
+  const replacement = newName.trim()
+  let changed = 0
+  if (person && replacement) {
+    for (const item of state.library.items) {
+      const renamed = ['Author', 'Editor'].filter(field => {
+        const names = splitNameList(item.stringValueOfField(field))
+        if (!names.some(name => comparedName(name) === person)) return false
+        const replaced = names.map(name => (comparedName(name) === person ? replacement : name))
+        item.setField(field, replaced.join(' and '))
+        return true
+      })
+      if (renamed.length) changed++
+    }
+  }
+  if (changed) state.dirty = true
+  return { changed, dirty: state.dirty }
+}
+
+function comparedName(name: string): string {
+  return toDisplay(makeAuthor(name).normalizedName).trim()
+}
+
+// For the assistant, which knows entries by their cite keys
+
+export function agentRegenerateCiteKeys(
+  state: DocumentState,
+  context: StoreContext,
+  citeKeys?: readonly string[],
+): CiteKeyChanges & { count: number } {
+  snapshot(state, 'Regenerate Cite Keys')
+  const result = regenerateKeysFor(state, context, targetItems(state, citeKeys))
+  const count = result.changes.length
+  if (count) state.dirty = true
+  return { count, ...result }
+}
+
+export function agentBatchSetField(
+  state: DocumentState,
+  context: StoreContext,
+  field: string,
+  value: string,
+  citeKeys?: readonly string[],
+): { count: number } {
+  snapshot(state, EDIT_LABELS.setField)
+  if (value) checkName('field', field)
+  const items = targetItems(state, citeKeys)
+  for (const item of items) writeText(state, context, item, field, value)
+  if (items.length) state.dirty = true
+  return { count: items.length }
+}
+
+/** The entries with the cite keys, letter case aside, or all. Unknown keys are left out. */
+export function targetItems(state: DocumentState, citeKeys?: readonly string[]): BibItem[] {
+  const { items } = state.library
+  if (!citeKeys) return [...items]
+  const byCiteKey = new Map(items.map(item => [item.citeKey.toLowerCase(), item]))
+  return citeKeys.flatMap(key => byCiteKey.get(key.trim().toLowerCase()) ?? [])
+}
+
+// What editors ask for
+
+const MOST_SUGGESTIONS = 500
+const collator = new Intl.Collator()
+
+/** What the library's entries have in a field, to complete what is being typed. */
+export function fieldSuggestions(state: DocumentState, field: string): { values: string[] } {
+  const isList = fieldKey(field) === 'keywords' || sharedTypeManager.isCitationField(field)
+  const values = new Map<string, string>()
+  for (const item of state.library.items) {
+    const text = item.stringValueOfField(field).trim()
+    for (const value of isList ? splitList(text) : [text]) {
+      const key = value.toLowerCase()
+      if (value && !values.has(key) && values.size < MOST_SUGGESTIONS) values.set(key, value)
+    }
+    if (values.size === MOST_SUGGESTIONS) break
+  }
+  return { values: [...values.values()].sort(collator.compare) }
+}
+
+/** The document's own macros, each after those that it uses. */
+export function listMacros(state: DocumentState): { macros: MacroRow[] } {
+  const macros = fileTier(state)
+    .orderedLocalDefinitions()
+    .map(({ name, value }) => ({ name, value: isComplex(value) ? complexValueToBibTeX(value) : value }))
+  return { macros }
+}

@@ -1,0 +1,40 @@
+import { expect, test } from 'vitest'
+import { decodeBib, decodeBibAs, encodeBib, lostChars } from './encodings.ts'
+
+const header = (name: string) => `%% Saved with string encoding ${name} \n\n@misc{a, title = {`
+const bytes = (text: string, ...codes: number[]) => Buffer.concat([Buffer.from(text), Buffer.from(codes)])
+
+test.each([
+  ['UTF-8 although the header names another encoding', bytes(`${header('Western (ISO Latin 1)')}é`), 'utf8', 'é'],
+  ['a byte-order mark', Buffer.from('\uFEFFé', 'utf16le'), 'utf16le', 'é'],
+  ['the header by its label', bytes(header('Western (Mac OS Roman)'), 0x8e), 'macroman', 'é'],
+  ['the header by a common name', bytes(header('ISO-8859-2'), 0xb9), 'latin2', 'š'],
+  ['no header', bytes('x', 0x93, 0xe9), 'windows1252', 'x“é'],
+  ['a header that the bytes contradict', bytes(header('EUC-JP'), 0xe9), 'windows1252', 'é'],
+  ['bytes that Windows lacks', bytes('x', 0x81, 0xe9), 'latin1', 'x\x81é'],
+])('finds the encoding by %s', (_, file, encoding, end) => {
+  const decoded = decodeBib(file)
+  expect(decoded.encoding).toBe(encoding)
+  expect(decoded.text.endsWith(end)).toBe(true)
+})
+
+test('what is written reads back, marked or not', () => {
+  for (const [encoding, withBom] of [
+    ['utf8', true],
+    ['utf8', false],
+    ['utf16be', false],
+    ['shiftjis', false],
+  ] as const) {
+    const { bytes: written, lossy } = encodeBib('日本 @misc{a}', encoding, withBom)
+    expect(lossy).toBe(false)
+    const decoded = decodeBibAs(written, encoding)
+    expect(decoded).toMatchObject({ text: '日本 @misc{a}', hadBom: withBom || encoding === 'utf16be' })
+  }
+})
+
+test('characters that the encoding lacks are named once and written as "?"', () => {
+  expect(lostChars('Σé𝒳Σ\uFFFD', 'windows1252')).toEqual(['Σ', '𝒳', '\uFFFD'])
+  expect(encodeBib('Σé𝒳', 'latin1', false)).toEqual({ bytes: Buffer.from([0x3f, 0xe9, 0x3f]), lossy: true })
+  expect(encodeBib('Σ', 'utf8', false).lossy).toBe(false)
+  expect(() => encodeBib('a', 'klingon', false)).toThrow('klingon')
+})

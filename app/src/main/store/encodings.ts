@@ -1,0 +1,113 @@
+/**
+ * Text encodings of `.bib` files: which there are, how the one of a file is found, and what an encoding cannot hold.
+ */
+import { isUtf8 } from 'node:buffer'
+import iconv from 'iconv-lite'
+import type { EncodingOption } from '#core/shared/contract.ts'
+
+export interface DecodedBib {
+  /** Without the byte-order mark. */
+  text: string
+  encoding: string
+  hadBom: boolean
+}
+
+export interface EncodedBib {
+  bytes: Buffer
+  /** Characters that the encoding lacks were written as "?". */
+  lossy: boolean
+}
+
+/** In the order of the Text Encoding menu. */
+export const SUPPORTED_ENCODINGS: readonly EncodingOption[] = [
+  { id: 'utf8', label: 'Unicode (UTF-8)' },
+  { id: 'utf16le', label: 'Unicode (UTF-16 Little Endian)' },
+  { id: 'utf16be', label: 'Unicode (UTF-16 Big Endian)' },
+  { id: 'latin1', label: 'Western (ISO Latin 1)' },
+  { id: 'latin9', label: 'Western (ISO Latin 9)' },
+  { id: 'windows1252', label: 'Western (Windows Latin 1)' },
+  { id: 'macroman', label: 'Western (Mac OS Roman)' },
+  { id: 'latin2', label: 'Central European (ISO Latin 2)' },
+  { id: 'windows1250', label: 'Central European (Windows Latin 2)' },
+  { id: 'windows1251', label: 'Cyrillic (Windows)' },
+  { id: 'koi8r', label: 'Cyrillic (KOI8-R)' },
+  { id: 'greek', label: 'Greek (ISO 8859-7)' },
+  { id: 'latin5', label: 'Turkish (ISO Latin 5)' },
+  { id: 'shiftjis', label: 'Japanese (Shift JIS)' },
+  { id: 'eucjp', label: 'Japanese (EUC)' },
+  { id: 'gb18030', label: 'Simplified Chinese (GB 18030)' },
+  { id: 'big5', label: 'Traditional Chinese (Big 5)' },
+  { id: 'euckr', label: 'Korean (EUC)' },
+]
+
+const BYTE_ORDER_MARKS: Record<string, readonly number[]> = {
+  utf8: [0xef, 0xbb, 0xbf],
+  utf16le: [0xff, 0xfe],
+  utf16be: [0xfe, 0xff],
+}
+
+const NOT_ASCII = /[\u{80}-\u{10ffff}]/gu
+
+export function encodingLabel(id: string): string {
+  return optionOf(id).label
+}
+
+/** Finds the encoding by the byte-order mark, else by what the bytes and the file's own header allow. */
+export function decodeBib(bytes: Buffer): DecodedBib {
+  const marked = SUPPORTED_ENCODINGS.find(({ id }) => hasMark(bytes, id))
+  if (marked) return decodeBibAs(bytes, marked.id)
+  if (isUtf8(bytes)) return decodeBibAs(bytes, 'utf8')
+  for (const id of [encodingOfHeader(bytes), 'windows1252']) {
+    const decoded = id && decodeBibAs(bytes, id)
+    if (decoded && !decoded.text.includes('\uFFFD')) return decoded
+  }
+  return decodeBibAs(bytes, 'latin1')
+}
+
+/** Bytes that are not valid in the encoding become U+FFFD. */
+export function decodeBibAs(bytes: Buffer, encoding: string): DecodedBib {
+  const { id } = optionOf(encoding)
+  const hadBom = hasMark(bytes, id)
+  const content = hadBom ? bytes.subarray(BYTE_ORDER_MARKS[id]!.length) : bytes
+  return { text: iconv.decode(content, id, { stripBOM: false }), encoding: id, hadBom }
+}
+
+/** UTF-16 is always marked: nothing else in the file would tell it. */
+export function encodeBib(text: string, encoding: string, withBom: boolean): EncodedBib {
+  const { id } = optionOf(encoding)
+  const lost = new Set(lostChars(text, id))
+  const kept = lost.size ? text.replace(NOT_ASCII, char => (lost.has(char) ? '?' : char)) : text
+  const bytes = iconv.encode(kept, id)
+  const mark = withBom || id.startsWith('utf16') ? BYTE_ORDER_MARKS[id] : undefined
+  return { bytes: mark ? Buffer.concat([Buffer.from(mark), bytes]) : bytes, lossy: lost.size > 0 }
+}
+
+/** Each character that the encoding cannot represent once, in the order of the text. */
+export function lostChars(text: string, encoding: string): string[] {
+  const { id } = optionOf(encoding)
+  if (id.startsWith('utf')) return []
+  const chars = new Set(text.match(NOT_ASCII))
+  return [...chars].filter(char => char === '\uFFFD' || iconv.decode(iconv.encode(char, id), id) !== char)
+}
+
+function optionOf(id: string): EncodingOption {
+  const option = SUPPORTED_ENCODINGS.find(known => known.id === id)
+  if (!option) throw new Error(`Unknown text encoding: ${id}`)
+  return option
+}
+
+function hasMark(bytes: Buffer, id: string): boolean {
+  const mark = BYTE_ORDER_MARKS[id]
+  return !!mark && mark.every((byte, i) => bytes[i] === byte)
+}
+
+/** The encoding that the line "%% Saved with string encoding …" names, by its label or any common name. */
+function encodingOfHeader(bytes: Buffer): string | undefined {
+  const name = /^%%\s*Saved with string encoding (.*)$/m.exec(bytes.toString('latin1'))?.[1]?.trim()
+  if (!name) return undefined
+  const byLabel = SUPPORTED_ENCODINGS.find(({ label }) => label.toLowerCase() === name.toLowerCase())
+  if (byLabel) return byLabel.id
+  if (!iconv.encodingExists(name)) return undefined
+  const codec = iconv.getCodec(name)
+  return SUPPORTED_ENCODINGS.find(({ id }) => iconv.getCodec(id) === codec)?.id
+}

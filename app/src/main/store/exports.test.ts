@@ -1,0 +1,70 @@
+import { expect, test } from 'vitest'
+import { parse } from '#core/bibtex/read.ts'
+import { exportText, renderExportTemplate } from './exports.ts'
+import { createState } from './state.ts'
+
+const TEXT = `@string{jt = {Journal of Things}}
+@article{a, author={M{\\"u}ller, H. and {Bosch and Co}}, title={{A}, "b"}, journal=jt, pages={12 -- 34},
+  keywords={x, y; z}, rating={3}, doi={10.1/x}}
+@misc{b, crossref={a}, pages={e1234}}
+`
+const state = () => createState(parse(TEXT), 'doc-1', '/l/Thesis.BIB')
+const ids = (document: ReturnType<typeof state>) => document.library.items.map(item => item.id)
+
+test('RIS', () => {
+  expect(exportText(state(), 'ris')).toBe(
+    `TY  - JOUR
+AU  - Müller, H.
+AU  - Bosch
+AU  - Co
+TI  - A, "b"
+T2  - Journal of Things
+SP  - 12
+EP  - 34
+DO  - 10.1/x
+KW  - x
+KW  - y
+KW  - z
+ID  - a
+ER  - 
+
+TY  - GEN
+AU  - Müller, H.
+AU  - Bosch
+AU  - Co
+TI  - A, "b"
+T2  - Journal of Things
+SP  - e1234
+DO  - 10.1/x
+KW  - x
+KW  - y
+KW  - z
+ID  - b
+ER  - 
+`,
+  )
+})
+
+test('CSV quotes what would break a row', () => {
+  const [header, first] = exportText(state(), 'csv').split('\n')
+  expect(header).toBe('Cite Key,Type,Authors,Title,Year,Journal,Volume,Pages,Publisher,DOI')
+  expect(first).toBe('a,article,"Müller, H.; Bosch; Co","A, ""b""",,Journal of Things,,12 -- 34,,10.1/x')
+})
+
+test('BibTeX of chosen entries, whole and without the marks of their owner', () => {
+  const document = state()
+  const [a] = ids(document)
+  expect(exportText(document, 'bibtex', [a!, 'gone'])).toContain('journal = jt')
+  expect(exportText(document, 'bibtex', [])).toBe('')
+  const minimal = exportText(document, 'bibtex-minimal', [a!])
+  expect(minimal).toContain('keywords')
+  expect(minimal).not.toContain('rating')
+})
+
+test('a template sees every entry, escaped, and tells what is wrong with it', () => {
+  const body =
+    '{{title}} {{count}}:{{#each entries}} {{citeKey}} {{title}} {{field "RATING"}} {{join authors "/"}};{{/each}}'
+  expect(renderExportTemplate(state(), body, { limit: 1 })).toBe('Thesis 1: a A, &quot;b&quot; 3 Müller, H./Bosch/Co;')
+  expect(() => renderExportTemplate(state(), '{{#if}}')).toThrow('Template error: ')
+  expect(exportText(state(), 'html')).toContain('<h1>Thesis <span class="count">(2)</span></h1>')
+})

@@ -1,0 +1,226 @@
+// Entries as text for other programs: BibTeX, RIS, CSV, an HTML page, and whatever a user's template makes of them.
+
+import { serializeEntry } from '#core/bibtex/write.ts'
+import { BibItem } from '#core/model/item.ts'
+import { sharedTypeManager } from '#core/model/types.ts'
+import type { ExportFormat } from '#core/shared/contract.ts'
+import { detexify } from '#core/tex/tex.ts'
+import { TMRL_FILE_RE } from './files.ts'
+import { compileTemplate } from './panels.ts'
+import { serializeDocument } from './saving.ts'
+import type { DocumentState } from './state.ts'
+
+/** A field as exports show it: inherited if need be, without TeX and without any brace. */
+const disp = (item: BibItem, field: string): string =>
+  detexify(item.stringValueOfField(field, true)).replace(/[{}]/g, '').trim()
+
+const either = (item: BibItem, ...fields: string[]): string =>
+  fields.map(field => disp(item, field)).find(Boolean) ?? ''
+
+const pieces = (text: string, separator: RegExp): string[] =>
+  text
+    .split(separator)
+    .map(piece => piece.trim())
+    .filter(Boolean)
+
+const authorList = (item: BibItem, field = 'Author'): string[] => pieces(disp(item, field), /\s+and\s+/i)
+
+// ---- Templates
+
+/** What an export template sees of one entry. */
+export interface TemplateEntry {
+  citeKey: string
+  type: string
+  fields: Record<string, string>
+  authors: string[]
+  authorsText: string
+  title: string
+  year: string
+  venue: string
+  volume: string
+  pages: string
+  doi: string
+}
+
+export function templateEntry(item: BibItem): TemplateEntry {
+  const fields = Object.create(null) as Record<string, string>
+  for (const name of item.fieldNames()) {
+    const value = TMRL_FILE_RE.test(name) ? '' : disp(item, name)
+    if (value) fields[name] = value
+  }
+  const authors = authorList(item)
+  return {
+    citeKey: item.citeKey,
+    type: item.type,
+    fields,
+    authors,
+    authorsText: authors.join(', '),
+    title: disp(item, 'Title'),
+    year: disp(item, 'Year'),
+    venue: either(item, 'Journal', 'Booktitle'),
+    volume: disp(item, 'Volume'),
+    pages: disp(item, 'Pages'),
+    doi: disp(item, 'Doi'),
+  }
+}
+
+export function renderTemplate(body: string, items: readonly BibItem[], { title = 'Bibliography' } = {}): string {
+  const entries = items.map(templateEntry)
+  try {
+    return compileTemplate(body)({ title, count: entries.length, entries })
+  } catch (failure) {
+    throw new Error(`Template error: ${(failure as Error).message}`, { cause: failure })
+  }
+}
+
+const HTML_TEMPLATE = `<!DOCTYPE html>
+<html lang="en">
+<head>
+<meta charset="utf-8">
+<title>{{title}}</title>
+<style>
+body { max-width: 820px; margin: 2rem auto; padding: 0 1rem; font: 15px/1.5 system-ui, sans-serif; }
+.ref { padding-left: 2rem; text-indent: -2rem; }
+.authors { font-weight: 600; }
+.venue { font-style: italic; }
+.key { color: #666; font: 12px ui-monospace, monospace; }
+.count { color: #666; }
+</style>
+</head>
+<body>
+<h1>{{title}} <span class="count">({{count}})</span></h1>
+{{#each entries}}
+<p class="ref">{{#if authorsText}}<span class="authors">{{authorsText}}</span> {{/if}}{{#if year}}({{year}}). {{/if}}{{#if title}}<span class="title">{{title}}</span>. {{/if}}{{#if venue}}<span class="venue">{{venue}}</span>{{#if volume}}, {{volume}}{{/if}}{{#if pages}}, {{pages}}{{/if}}. {{/if}}{{#if doi}}<a href="https://doi.org/{{doi}}">https://doi.org/{{doi}}</a> {{/if}}<span class="key">[{{citeKey}}]</span></p>
+{{/each}}
+</body>
+</html>
+`
+
+export const exportHtml = (items: readonly BibItem[], title?: string): string =>
+  renderTemplate(HTML_TEMPLATE, items, title === undefined ? {} : { title })
+
+// ---- RIS and CSV
+
+const RIS_TYPE: Record<string, string> = {
+  article: 'JOUR',
+  book: 'BOOK',
+  inbook: 'CHAP',
+  incollection: 'CHAP',
+  inproceedings: 'CPAPER',
+  conference: 'CPAPER',
+  proceedings: 'CONF',
+  phdthesis: 'THES',
+  mastersthesis: 'THES',
+  techreport: 'RPRT',
+  unpublished: 'UNPB',
+}
+
+function risPages(text: string): [string, string][] {
+  const pages = text.replace(/\s/g, '')
+  const [, first, last] = /^(\d+)\D+(\d+)$/.exec(pages) ?? []
+  return first && last
+    ? [
+        ['SP', first],
+        ['EP', last],
+      ]
+    : [['SP', pages]]
+}
+
+export function exportRis(items: readonly BibItem[]): string {
+  const lines = items.flatMap(item => {
+    const tags: [string, string][] = [
+      ['TY', (Object.hasOwn(RIS_TYPE, item.type) && RIS_TYPE[item.type]) || 'GEN'],
+      ...authorList(item).map((name): [string, string] => ['AU', name]),
+      ...authorList(item, 'Editor').map((name): [string, string] => ['A2', name]),
+      ['TI', disp(item, 'Title')],
+      ['T2', either(item, 'Journal', 'Booktitle')],
+      ['PY', disp(item, 'Year')],
+      ['VL', disp(item, 'Volume')],
+      ['IS', disp(item, 'Number')],
+      ...risPages(disp(item, 'Pages')),
+      ['PB', disp(item, 'Publisher')],
+      ['CY', disp(item, 'Address')],
+      ['SN', either(item, 'Isbn', 'Issn')],
+      ['DO', disp(item, 'Doi')],
+      ['UR', disp(item, 'Url')],
+      ['AB', disp(item, 'Abstract')],
+      ...pieces(disp(item, 'Keywords'), /[,;]/).map((keyword): [string, string] => ['KW', keyword]),
+      ['ID', item.citeKey],
+    ]
+    return [...tags.filter(([, value]) => value).map(([tag, value]) => `${tag}  - ${value}`), 'ER  - ', '']
+  })
+  return lines.join('\n')
+}
+
+const CSV_COLUMNS = 'Cite Key,Type,Authors,Title,Year,Journal,Volume,Pages,Publisher,DOI'
+
+const csvCell = (text: string): string => (/[",\n]/.test(text) ? `"${text.replaceAll('"', '""')}"` : text)
+
+export function exportCsv(items: readonly BibItem[]): string {
+  const rows = items.map(item =>
+    [
+      item.citeKey,
+      item.type,
+      authorList(item).join('; '),
+      disp(item, 'Title'),
+      disp(item, 'Year'),
+      either(item, 'Journal', 'Booktitle'),
+      ...['Volume', 'Pages', 'Publisher', 'Doi'].map(field => disp(item, field)),
+    ]
+      .map(csvCell)
+      .join(','),
+  )
+  return `${[CSV_COLUMNS, ...rows].join('\n')}\n`
+}
+
+// ---- Of a document
+
+const LEFT_OUT_OF_MINIMAL = new Set(['date-added', 'date-modified', 'rating', 'read', 'local-url'])
+
+/** The entry with what a publisher needs: without the marks and files of its owner. */
+function minimalEntry(item: BibItem): string {
+  const fields = item
+    .fieldNames()
+    .filter(name => !LEFT_OUT_OF_MINIMAL.has(name.toLowerCase()) && !TMRL_FILE_RE.test(name))
+    .map(name => [name, item.rawValueOfField(name)!] as const)
+  const { type, citeKey, macroResolver } = item
+  const minimal = new BibItem({ type, citeKey, fields, macroResolver }, sharedTypeManager)
+  return serializeEntry(minimal, new Map())
+}
+
+const blocks = (entries: string[]): string => (entries.length ? `${entries.join('\n\n')}\n` : '')
+
+/** The entries of the ids, in their order, or all of them. */
+const chosen = ({ library, itemsById }: DocumentState, itemIds?: string[]): readonly BibItem[] =>
+  itemIds ? itemIds.flatMap(id => itemsById.get(id) ?? []) : library.items
+
+const titleOf = ({ path }: DocumentState): string => /([^/\\]*?)(\.bib)?$/i.exec(path)?.[1] || 'Bibliography'
+
+export function exportText(state: DocumentState, format: ExportFormat, itemIds?: string[]): string {
+  const items = chosen(state, itemIds)
+  switch (format) {
+    case 'bibtex':
+      return itemIds
+        ? blocks(items.map(item => serializeEntry(item, state.library.tmrlFiles)))
+        : serializeDocument(state)
+    case 'bibtex-minimal':
+      return blocks(items.map(minimalEntry))
+    case 'ris':
+      return exportRis(items)
+    case 'csv':
+      return exportCsv(items)
+    case 'html':
+      return exportHtml(items, titleOf(state))
+    default:
+      throw new Error(`Export format "${String(format)}" is not supported yet.`)
+  }
+}
+
+export function renderExportTemplate(
+  state: DocumentState,
+  body: string,
+  { itemIds, limit }: { itemIds?: string[]; limit?: number } = {},
+): string {
+  const items = chosen(state, itemIds?.length ? itemIds : undefined)
+  return renderTemplate(body, items.slice(0, limit), { title: titleOf(state) })
+}

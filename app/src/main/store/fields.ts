@@ -1,0 +1,48 @@
+/**
+ * Changing one field of an entry with all that hangs on it: the record of an attached file, and the second field that
+ * can hold the same note or abstract.
+ */
+import { decodeTmrlFile, tmrlFileKey } from '#core/bibtex/attachment.ts'
+import type { BibItem } from '#core/model/item.ts'
+import { fieldKey } from '#core/model/types.ts'
+import { setAttachment, TMRL_FILE_RE } from './files.ts'
+import { ABSTRACT_COMPRESSED_FIELD, ABSTRACT_FIELD, ANNOTATION_FIELD, COMPRESSED_FIELD } from './notes.ts'
+import type { DocumentState } from './state.ts'
+
+const OTHER_FORM = new Map([
+  [fieldKey(ANNOTATION_FIELD), COMPRESSED_FIELD],
+  [fieldKey(COMPRESSED_FIELD), ANNOTATION_FIELD],
+  [fieldKey(ABSTRACT_FIELD), ABSTRACT_COMPRESSED_FIELD],
+  [fieldKey(ABSTRACT_COMPRESSED_FIELD), ABSTRACT_FIELD],
+])
+
+/** The other field that can hold the note, or the abstract, that this one holds. A compressed text hides an open one. */
+export function otherForm(field: string): string | undefined {
+  return OTHER_FORM.get(fieldKey(field))
+}
+
+/** Sets a field to plain text as it is given. An empty text removes the field. */
+export function writeField({ library }: DocumentState, item: BibItem, field: string, text: string): void {
+  if (TMRL_FILE_RE.test(field)) {
+    const record = decodeTmrlFile(text)
+    if (record) return setAttachment(library, item, field, record)
+    library.tmrlFiles.delete(tmrlFileKey(item.id, field))
+  }
+  if (text) item.setField(field, text)
+  else item.removeField(field)
+  const other = otherForm(field)
+  if (other) item.removeField(other)
+}
+
+/** The entry's own keywords as they are stored. */
+export function keywordsOf(item: BibItem): string[] {
+  return splitList(item.stringValueOfField('Keywords'))
+}
+
+/** The pieces between commas and semicolons. */
+export function splitList(text: string): string[] {
+  return text
+    .split(/[,;]/)
+    .map(piece => piece.trim())
+    .filter(Boolean)
+}

@@ -1,0 +1,148 @@
+/**
+ * The files and links of an entry: attachments that the program manages (`Tmrl-File-1`, `Tmrl-File-2`, …) and the
+ * fields that hold a path or an address. Paths of managed attachments are relative to the folder of the library's file.
+ */
+import { dirname, isAbsolute, relative, resolve, sep } from 'node:path'
+import type { BibItem } from '#core/model/item.ts'
+import type { BibLibrary } from '#core/bibtex/read.ts'
+import type { FileRef } from '#core/shared/contract.ts'
+import { encodeTmrlFile, relativePathOf, tmrlFileKey } from '#core/bibtex/attachment.ts'
+import type { TmrlFilePlist } from '#core/bibtex/attachment.ts'
+
+/** Names of managed attachment fields; the group is the number. */
+export const TMRL_FILE_RE = /^tmrl-file-(\d+)$/i
+
+/** Lower-case names of the fields that hold a local path, with or without "file://", and of those that hold a link. */
+export const URL_FIELDS_LOCAL: ReadonlySet<string> = new Set(['local-url', 'local-file', 'file'])
+export const URL_FIELDS_REMOTE: ReadonlySet<string> = new Set(['url', 'doi'])
+
+const FILE_SCHEME_RE = /^file:\/\/(localhost)?/i
+
+/** Each file and link of the entry once, managed attachments first. */
+export function itemFiles(item: BibItem, library: BibLibrary, documentPath: string): FileRef[] {
+  const files = new Map<string, FileRef>()
+  const add = (kind: FileRef['kind'], url: string, field?: string) => {
+    if (!files.has(url))
+      files.set(url, { kind, displayName: displayNameForUrl(kind, url), url, ...(field && { field }) })
+  }
+  const names = item.fieldNames()
+  for (const name of names) {
+    const path = TMRL_FILE_RE.test(name) && attachedFilePath(item, name, library, documentPath)
+    if (path) add('file', path, name)
+  }
+  for (const file of item.files) add(file.kind, file.url)
+  for (const name of names) {
+    const lower = name.toLowerCase()
+    const kind = URL_FIELDS_LOCAL.has(lower) ? 'file' : URL_FIELDS_REMOTE.has(lower) ? 'url' : undefined
+    const url = kind && item.stringValueOfField(name).trim()
+    if (url) add(kind, url)
+  }
+  return [...files.values()]
+}
+
+/** Absolute paths of the entry's PDFs. */
+export function itemPdfPaths(item: BibItem, library: BibLibrary, documentPath: string): string[] {
+  return itemFiles(item, library, documentPath)
+    .filter(file => file.kind === 'file' && /\.pdf$/i.test(file.url))
+    .map(file => resolveFrom(documentFolder(documentPath), localPath(file.url)))
+}
+
+/** Where the file of a managed attachment lies; nothing when its record is missing or names none. */
+export function attachedFilePath(
+  item: BibItem,
+  field: string,
+  library: BibLibrary,
+  documentPath: string,
+): string | undefined {
+  const record = library.tmrlFiles.get(tmrlFileKey(item.id, field))
+  const path = record && relativePathOf(record)
+  return path ? resolveFrom(documentFolder(documentPath), path) : undefined
+}
+
+export function displayNameForUrl(kind: FileRef['kind'], url: string): string {
+  const path = kind === 'file' ? localPath(url) : url
+  return path.split(/[/\\]/).findLast(Boolean) ?? url
+}
+
+/** The path that a link to a local file names. Only what has a file scheme is percent-encoded. */
+export function localPath(url: string): string {
+  const path = url.replace(FILE_SCHEME_RE, '')
+  if (path === url) return url
+  try {
+    return decodeURIComponent(path).replace(/^\/(?=[a-z]:[/\\])/i, '')
+  } catch {
+    return path
+  }
+}
+
+/** The number for the entry's next managed attachment. */
+export function nextTmrlFileIndex(item: BibItem): number {
+  const numbers = item.fieldNames().map(name => Number(TMRL_FILE_RE.exec(name)?.[1] ?? 0))
+  return Math.max(0, ...numbers) + 1
+}
+
+/** Sets a managed attachment: the field's text and the record that is kept beside it. */
+export function setAttachment(library: BibLibrary, item: BibItem, field: string, record: TmrlFilePlist): void {
+  const text = encodeTmrlFile(record)
+  library.tmrlFiles.set(tmrlFileKey(item.id, field), record)
+  item.setField(field, text)
+}
+
+export function removeAttachmentField(library: BibLibrary, item: BibItem, field: string): void {
+  library.tmrlFiles.delete(tmrlFileKey(item.id, field))
+  item.removeField(field)
+}
+
+/** The folder that relative paths start from; nothing for a document without a file. */
+export function documentFolder(documentPath: string): string | undefined {
+  return documentPath ? dirname(documentPath) : undefined
+}
+
+/** A path as a managed attachment stores it: relative to the folder where that is possible, written with "/". */
+export function storedPath(folder: string | undefined, path: string): string {
+  if (folder === undefined) return path
+  const stored = relative(folder, path)
+  return isAbsolute(stored) ? stored : stored.replaceAll(sep, '/')
+}
+
+/** One managed attachment of a library: what `setAttachment` takes. */
+export interface Attachment {
+  item: BibItem
+  field: string
+  record: TmrlFilePlist
+}
+
+/** The attachments whose stored path must change so that it names the same file from another folder. */
+export function rebasedAttachments(
+  library: BibLibrary,
+  from: string | undefined,
+  to: string | undefined,
+): Attachment[] {
+  if (from === undefined || from === to || !library.tmrlFiles.size) return []
+  const rebased: Attachment[] = []
+  for (const item of library.items) {
+    for (const field of item.fieldNames()) {
+      const record = TMRL_FILE_RE.test(field) && library.tmrlFiles.get(tmrlFileKey(item.id, field))
+      const path = record && relativePathOf(record)
+      if (!record || path === undefined || path === false || isAbsolute(path)) continue
+      const relativePath = storedPath(to, resolve(from, path))
+      const moved = { ...record, relativePath }
+      if (relativePath !== path && canBeWritten(moved)) rebased.push({ item, field, record: moved })
+    }
+  }
+  return rebased
+}
+
+/** Records of other programs may hold what can be read but not written; those stay as they are. */
+function canBeWritten(record: TmrlFilePlist): boolean {
+  try {
+    encodeTmrlFile(record)
+    return true
+  } catch {
+    return false
+  }
+}
+
+function resolveFrom(folder: string | undefined, path: string): string {
+  return folder === undefined || isAbsolute(path) ? path : resolve(folder, path)
+}

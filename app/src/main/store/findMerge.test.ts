@@ -1,0 +1,122 @@
+import { expect, test } from 'vitest'
+import { encodeTmrlFile } from '#core/bibtex/attachment.ts'
+import { parse } from '#core/bibtex/read.ts'
+import type { FindReplaceRequest } from '#core/shared/contract.ts'
+import { itemFiles } from './files.ts'
+import { doMerge, findDuplicates, findReplace } from './findMerge.ts'
+import { encodeCompressed, readAbstract, readAnnotation } from './notes.ts'
+import { serializeDocument } from './saving.ts'
+import { createState } from './state.ts'
+import type { DocumentState } from './state.ts'
+import { undo, undoState } from './undo.ts'
+
+const open = (text: string) => createState(parse(text), 'doc-0', '/lib/a.bib')
+
+const search = (state: DocumentState, request: Partial<FindReplaceRequest>) =>
+  findReplace(state, { find: '', replace: '', regex: false, caseSensitive: false, apply: false, ...request })
+
+test('a preview shows what applying then does, as one step', () => {
+  const state = open('@misc{a, pages = {10--20}} @misc{b, pages = {7}, note = {1--2, 3--4}}')
+  const request = { find: String.raw`(\d+)--(?<end>\d+)`, replace: '$1–$<end>', regex: true }
+  const preview = search(state, request)
+  expect(preview).toMatchObject({ total: 3, applied: false, dirty: false })
+  expect(preview.matches.map(({ field, before, after, count }) => [field, before, after, count])).toEqual([
+    ['Pages', '10--20', '10–20', 1],
+    ['Note', '1--2, 3--4', '1–2, 3–4', 2],
+  ])
+  expect(undoState(state).canUndo).toBe(false)
+  expect(search(state, { ...request, apply: true })).toEqual({ ...preview, applied: true, dirty: true })
+  expect(state.library.items[0]!.stringValueOfField('pages')).toBe('10–20')
+  expect(serializeDocument(state)).toContain('pages = {10--20}')
+  undo(state)
+  expect(state.library.items[1]!.stringValueOfField('note')).toBe('1--2, 3--4')
+})
+
+test.each<[string, Partial<FindReplaceRequest>, string]>([
+  ['Alpha ALPHA', { find: 'alpha', replace: 'b' }, 'b b'],
+  ['Alpha alpha', { find: 'alpha', replace: 'b', caseSensitive: true }, 'Alpha b'],
+  ['axb a.b', { find: 'a.b', replace: '$& $$' }, 'axb $& $$'],
+  ['axb', { find: 'a(.)b', replace: "$1$$[$`|$'|$&]", regex: true }, 'x$[||axb]'],
+  ['a-b', { find: String.raw`\-`, replace: '+', regex: true }, 'a+b'],
+  ['😀a', { find: 'x*', replace: '.', regex: true }, '.😀.a.'],
+])('in "%s" %o gives "%s"', (note, request, expected) => {
+  const state = open(`@misc{a, note = {${note}}}`)
+  search(state, { ...request, apply: true })
+  expect(state.library.items[0]!.stringValueOfField('note')).toBe(expected)
+})
+
+test('an invalid pattern is told, and nothing to find is no work', () => {
+  const state = open('@misc{a, note = {(}}')
+  const result = search(state, { find: '(', regex: true, apply: true })
+  expect(result).toMatchObject({ matches: [], total: 0, applied: false, dirty: false })
+  expect(result.error).toContain('(')
+  expect(search(state, { apply: true })).toEqual({ matches: [], total: 0, applied: false, dirty: false })
+})
+
+test('searches the chosen entries and field, macros included, and never encoded data', () => {
+  const blob = encodeTmrlFile({ relativePath: 'x.pdf' })
+  const state = open(`@string{m = {Ada}} @misc{a, title = m # { 1}, note = {Ada}} @misc{b, title = {Ada}}
+    @misc{c, tmrl-file-1 = {${blob}}, tmrl-annotation = {${encodeCompressed('Ada')}}}`)
+  const ids = state.library.items.map(item => item.id)
+  const found = (request: Partial<FindReplaceRequest>) =>
+    search(state, { find: 'a', ...request }).matches.map(({ citeKey, field }) => `${citeKey} ${field}`)
+  expect(found({})).toEqual(['a Title', 'a Note', 'b Title'])
+  expect(found({ field: 'title', itemIds: [ids[0]!, 'gone'] })).toEqual(['a title'])
+  expect(found({ field: 'Tmrl-File-1' })).toEqual([])
+  expect(found({ groupId: 'g#0#0' })).toEqual([])
+})
+
+test.each([
+  ['annote', '50%25 of 25', '25', '30', '50% of 30'],
+  ['annote', '50%25', '%', '{', '50{'],
+  ['abstract', '{\\"U}ber 5% x', 'x', 'y', '{\\"U}ber 5% y'],
+  ['abstract', 'plain', 'plain', '%25', '%25'],
+])('replaces in the %s "%s" as it is read', (field, stored, find, replace, expected) => {
+  const state = open(`@misc{a, ${field} = {${stored}}}`)
+  search(state, { find, replace, apply: true })
+  const [item] = open(serializeDocument(state)).library.items
+  expect((field === 'annote' ? readAnnotation : readAbstract)(item!)).toBe(expected)
+})
+
+test('duplicates share a cite key or say the same; a group is listed once', () => {
+  const state = open(`@misc{Key, title = {{S}ame}} @misc{key, title = {{S}ame}}
+    @misc{a, title = {Other}} @misc{b, title = {Other}} @misc{c, title = {Alone}}
+    @misc{, title = {X}} @misc{, title = {Y}}`)
+  const { groups, total } = findDuplicates(state)
+  expect(groups.map(({ kind, entries }) => [kind, ...entries.map(entry => entry.citeKey)])).toEqual([
+    ['citeKey', 'Key', 'key'],
+    ['content', 'a', 'b'],
+  ])
+  expect(groups[0]!.entries[0]!.title).toBe('Same')
+  expect(total).toBe(4)
+})
+
+test('a merged entry keeps what it has and takes what it lacks', () => {
+  const file = (path: string) => encodeTmrlFile({ relativePath: path })
+  const state = open(`@inproceedings{a, keywords = {x, y}, year = 2001, tmrl-file-2 = {${file('a.pdf')}}}
+    @inproceedings{b, title = {T}, booktitle = {Book}, year = 1999, keywords = {y; z; X},
+      tmrl-file-1 = {${file('b.pdf')}}}
+    @misc{c, title = {Other}, crossref = {b}} @misc{d}`)
+  const [a, b, c] = state.library.items.map(item => item.id) as [string, string, string]
+  const merged = doMerge(state, a, [b, 'gone', a, c, b])
+  expect(state.library.items.map(item => item.citeKey)).toEqual(['a', 'd'])
+  const texts = ['title', 'booktitle', 'year', 'keywords', 'crossref'].map(name => merged.stringValueOfField(name))
+  expect(texts).toEqual(['T', 'Book', '2001', 'x, y, z, X', 'b'])
+  expect(itemFiles(merged, state.library, state.path).map(({ url, field }) => [url, field])).toEqual([
+    ['/lib/a.pdf', 'Tmrl-File-2'],
+    ['/lib/b.pdf', 'Tmrl-File-3'],
+  ])
+  expect(() => doMerge(state, 'gone', [a])).toThrow('Unknown itemId: gone')
+})
+
+test.each([
+  ['annote = {mine}', 'mine'],
+  ['year = 1', 'theirs'],
+])('of two notes in different forms one stays: %s', (fields, note) => {
+  const state = open(`@misc{a, ${fields}} @misc{b, tmrl-annotation = {${encodeCompressed('theirs')}}}
+    @misc{c, annote = {third}}`)
+  const [a, b, c] = state.library.items.map(item => item.id) as [string, string, string]
+  const merged = doMerge(state, a, [b, c])
+  expect(readAnnotation(merged)).toBe(note)
+  expect(merged.fieldNames()).toHaveLength(note === 'mine' ? 1 : 2)
+})

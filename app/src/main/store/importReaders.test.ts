@@ -1,0 +1,84 @@
+import { expect, test } from 'vitest'
+import { parseEndnote, parseRis } from './importReaders.ts'
+
+test('RIS', () => {
+  const text = `TI  - before any record
+TY  - JOUR
+AU  - Doe, A.
+A1  - Roe, B.
+T2  - Things
+PY  - 2019/05/01/
+SP  - 12
+EP  - 19
+KW  - x
+KW  - y
+AB  - first line
+second line
+ER  - 
+TY  - CHAP\r
+T2  - Book\r
+PY  - May 2019\r
+EP  - 19\r
+TY  - NEW
+`
+  expect(parseRis(text)).toEqual([
+    {
+      entryType: 'article',
+      fields: {
+        Author: 'Doe, A. and Roe, B.',
+        Journal: 'Things',
+        Year: '2019',
+        Pages: '12--19',
+        Keywords: 'x, y',
+        Abstract: 'first line',
+      },
+    },
+    { entryType: 'incollection', fields: { Booktitle: 'Book', Year: 'May 2019' } },
+    { entryType: 'misc', fields: {} },
+  ])
+})
+
+test('EndNote tagged: records end at blank lines too, empty ones are dropped', () => {
+  const text = `%0 Journal Article
+%A Doe, A.
+%D May 1999-2001
+%P 12 – 19
+%R doi: 10.1/x
+%@ 1234-567X
+%K a; b, c
+
+%T Alone
+
+%0 Book
+`
+  expect(parseEndnote(text)).toEqual([
+    {
+      entryType: 'article',
+      fields: {
+        Author: 'Doe, A.',
+        Year: '2001',
+        Pages: '12--19',
+        Doi: '10.1/x',
+        Issn: '1234-567X',
+        Keywords: 'a, b, c',
+      },
+    },
+    { entryType: 'misc', fields: { Title: 'Alone' } },
+  ])
+})
+
+test('EndNote XML: text in styles, leading zeros, entities; what is broken is refused', () => {
+  const text = `<?xml version="1.0"?><xml><records><record>
+<ref-type name="Book">6</ref-type>
+<contributors><authors><author><style face="x">Doe, A.</style></author><author>Roe, B.</author></authors></contributors>
+<titles><title><style>A </style><style>&amp; B</style></title><secondary-title>Series</secondary-title></titles>
+<isbn>0123456789</isbn><dates><year>2001</year></dates></record><record/></records></xml>`
+  expect(parseEndnote(text)).toEqual([
+    {
+      entryType: 'book',
+      fields: { Author: 'Doe, A. and Roe, B.', Title: 'A & B', Booktitle: 'Series', Year: '2001', Isbn: '0123456789' },
+    },
+    { entryType: 'misc', fields: {} },
+  ])
+  expect(() => parseEndnote('<xml><records></xml>')).toThrow('line 1')
+})

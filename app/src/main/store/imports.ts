@@ -1,0 +1,226 @@
+/**
+ * Brings entries from outside into a document: records of a service, pasted text, files, reviewed drafts. Each becomes a
+ * new entry at the end of the library; none replaces one that is there. Also finds the entries that a LaTeX document
+ * cites.
+ */
+import { readFileSync } from 'node:fs'
+import { basename, dirname } from 'node:path'
+import { readsBack } from '#core/bibtex/names.ts'
+import { parse } from '#core/bibtex/read.ts'
+import type { BibLibrary } from '#core/bibtex/read.ts'
+import { generateCiteKey } from '#core/formats/unique.ts'
+import { createBibItem } from '#core/model/item.ts'
+import type { BibItem } from '#core/model/item.ts'
+import { sharedTypeManager } from '#core/model/types.ts'
+import { complexValue, isComplex, stringNode } from '#core/model/values.ts'
+import type { MacroResolver } from '#core/model/values.ts'
+import type { AuxSelection, EditOutcome, ImportResult } from '#core/shared/contract.ts'
+import { addAttachments } from './attachments.ts'
+import { checkName, uniqueCiteKey } from './edits.ts'
+import { decodeBib } from './encodings.ts'
+import { writeField } from './fields.ts'
+import { documentFolder, rebasedAttachments, setAttachment, TMRL_FILE_RE } from './files.ts'
+import { parseEndnote, parseRis } from './importReaders.ts'
+import type { ImportRecord } from './importReaders.ts'
+import { addItems, itemForCiteKey } from './state.ts'
+import type { DocumentState, StoreContext } from './state.ts'
+import { snapshot } from './undo.ts'
+import { dirtyDetail } from './views.ts'
+
+export function importEntry(
+  state: DocumentState,
+  context: StoreContext,
+  entryType: string,
+  fields: Record<string, string>,
+): EditOutcome {
+  snapshot(state)
+  const item = entryFrom(state, context, { entryType, fields })
+  addItems(state, [item])
+  return dirtyDetail(state, context, item)
+}
+
+/** An entry with those fields that have a value and a cite key made from them. It isn't in the library yet. */
+function entryFrom(
+  state: DocumentState,
+  context: StoreContext,
+  { entryType, fields }: ImportRecord,
+  provisionalKey = 'imported',
+): BibItem {
+  const type = entryType || 'misc'
+  const given = Object.entries(fields).filter(([, text]) => text)
+  checkName('type', type)
+  for (const [name] of given) checkName('field', name)
+  const citeKey = uniqueCiteKey(state, provisionalKey)
+  const item = createBibItem({ type, citeKey, fields: given }, sharedTypeManager)
+  for (const [name, text] of given) if (TMRL_FILE_RE.test(name)) writeField(state, item, name, text)
+  nameByFormat(state, context, item)
+  return item
+}
+
+function nameByFormat(state: DocumentState, { editConfig }: StoreContext, item: BibItem): void {
+  const isTaken = (key: string) => itemForCiteKey(state, key) !== undefined
+  item.setCiteKey(uniqueCiteKey(state, generateCiteKey(editConfig.citeKeyFormat, item, isTaken)))
+}
+
+// Text
+
+export function importRisText(state: DocumentState, context: StoreContext, text: string): ImportResult {
+  snapshot(state)
+  return addParsedRecords(state, context, parseRis(text), 'No RIS records found in the text.')
+}
+
+export function importEndnoteText(state: DocumentState, context: StoreContext, text: string): ImportResult {
+  snapshot(state)
+  return addParsedRecords(state, context, parseEndnote(text), 'No EndNote records found in the text.')
+}
+
+function addParsedRecords(
+  state: DocumentState,
+  context: StoreContext,
+  records: readonly ImportRecord[],
+  nothingFound: string,
+): ImportResult {
+  const added = records.map(record => {
+    const item = entryFrom(state, context, record)
+    addItems(state, [item])
+    return item
+  })
+  return resultOf(state, added, nothingFound)
+}
+
+function resultOf(state: DocumentState, added: readonly BibItem[], nothingFound: string): ImportResult {
+  if (added.length) state.dirty = true
+  return { dirty: state.dirty, addedIds: added.map(({ id }) => id), warnings: added.length ? [] : [nothingFound] }
+}
+
+/** `folder` is where the paths of attached files start from. Those of text without a file start from the library's. */
+export function importBibtexText(
+  state: DocumentState,
+  context: StoreContext,
+  text: string,
+  folder?: string,
+): ImportResult {
+  snapshot(state)
+  let source: BibLibrary
+  try {
+    source = parse(text)
+  } catch (error) {
+    return { dirty: state.dirty, addedIds: [], warnings: [(error as Error).message] }
+  }
+  for (const { item, field, record } of rebasedAttachments(source, folder, documentFolder(state.path))) {
+    setAttachment(source, item, field, record)
+  }
+  for (const [key, record] of source.tmrlFiles) state.library.tmrlFiles.set(key, record)
+
+  for (const item of source.items) {
+    settleMacros(item, source.macroResolver, state.library.macroResolver)
+    const { citeKey } = item
+    if (citeKey && readsBack('citeKey', citeKey)) item.setCiteKey(uniqueCiteKey(state, citeKey))
+    else nameByFormat(state, context, item)
+    addItems(state, [item])
+  }
+  return resultOf(state, source.items, 'No BibTeX entries found in the pasted text.')
+}
+
+/** The text's own macros stay behind: a reference that would mean something else in the document becomes its text. */
+function settleMacros(item: BibItem, there: MacroResolver, here: MacroResolver): void {
+  for (const name of item.fieldNames()) {
+    const value = item.rawValueOfField(name)!
+    if (!isComplex(value)) continue
+    const nodes = value.map(node => {
+      const text = there.expand([node])
+      return here.expand([node]) === text ? node : stringNode(text)
+    })
+    item.setField(name, complexValue(nodes))
+  }
+}
+
+// Files
+
+type TextImport = (state: DocumentState, context: StoreContext, text: string, folder: string) => ImportResult
+
+const TEXT_IMPORTS = new Map<string, TextImport>([
+  ['.bib', importBibtexText],
+  ['.ris', importRisText],
+  ['.enw', importEndnoteText],
+  ['.enl', importEndnoteText],
+  ['.xml', importEndnoteText],
+])
+
+/** Reads bibliographies; any other file becomes an entry that it is attached to. One that fails gives a warning. */
+export function importFiles(state: DocumentState, context: StoreContext, paths: readonly string[]): ImportResult {
+  snapshot(state)
+  const addedIds: string[] = []
+  const warnings: string[] = []
+  for (const path of paths) {
+    const name = basename(path)
+    const [extension = ''] = /\.[^.]*$/.exec(name) ?? []
+    const importText = TEXT_IMPORTS.get(extension.toLowerCase())
+    try {
+      if (importText) {
+        const imported = importText(state, context, decodeBib(readFileSync(path)).text, dirname(path))
+        addedIds.push(...imported.addedIds)
+        warnings.push(...imported.warnings.map(warning => `${name}: ${warning}`))
+      } else {
+        const title = name.slice(0, name.length - extension.length)
+        addedIds.push(addFileEntry(state, context, path, title))
+      }
+    } catch (error) {
+      warnings.push(`${name}: ${(error as Error).message}`)
+    }
+  }
+  return { dirty: state.dirty, addedIds, warnings }
+}
+
+function addFileEntry(state: DocumentState, context: StoreContext, path: string, title: string): string {
+  const entryType = context.editConfig.defaultEntryType
+  const item = entryFrom(state, context, { entryType, fields: { Title: title } }, title || undefined)
+  addItems(state, [item])
+  addAttachments(state, context, item.id, [path])
+  return item.id
+}
+
+// Drafts
+
+/** Copies a reviewed draft from its staging document, and attaches the file that it was made for. */
+export function commitStagedEntry(
+  staging: DocumentState | undefined,
+  itemId: string,
+  target: DocumentState,
+  context: StoreContext,
+  attachPath: string,
+): { itemId: string } | { error: string } {
+  const draft = staging?.itemsById.get(itemId)
+  if (!draft) return { error: 'Staged entry not found.' }
+  snapshot(target)
+  const fields = Object.fromEntries(draft.fieldNames().map(name => [name, draft.stringValueOfField(name)]))
+  const item = entryFrom(target, context, { entryType: draft.type, fields })
+  // A key that only says where the draft came from makes way for one made here.
+  if (draft.citeKey && !/^imported/i.test(draft.citeKey)) item.setCiteKey(uniqueCiteKey(target, draft.citeKey))
+  addItems(target, [item])
+  target.dirty = true
+  if (attachPath) addAttachments(target, context, item.id, [attachPath])
+  return { itemId: item.id }
+}
+
+// What a LaTeX document cites
+
+export function selectFromAux({ library }: DocumentState, text: string): Omit<AuxSelection, 'canceled'> {
+  const ids = new Map(library.items.map(item => [item.citeKey, item.id]))
+  const keys = parseAuxCiteKeys(text)
+  const matchedKeys = keys.filter(key => ids.has(key))
+  const missingKeys = keys.filter(key => !ids.has(key))
+  return { matchedIds: matchedKeys.map(key => ids.get(key)!), matchedKeys, missingKeys }
+}
+
+/** The keys that an `.aux` file cites, each once. */
+export function parseAuxCiteKeys(text: string): string[] {
+  const found = (command: RegExp) => Array.from(text.matchAll(command), ([, key = '']) => key)
+  const keys = [
+    ...found(/\\citation\s*\{([^}]*)\}/g).flatMap(list => list.split(',')),
+    ...found(/\\bibcite\s*\{([^}]*)\}/g),
+    // The number of the section may come first.
+    ...found(/\\abx@aux@cite\s*(?:\{[^}]*\}\s*(?=\{))?\{([^}]*)\}/g),
+  ]
+  return [...new Set(keys.map(key => key.trim()))].filter(key => key && key !== '*')
+}

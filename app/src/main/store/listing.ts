@@ -1,0 +1,269 @@
+// Reads of a document: its entries as sorted rows, full-text search, and a few look-ups.
+
+import type { BibItem } from '#core/model/item.ts'
+import { sharedTypeManager } from '#core/model/types.ts'
+import type { FtsSearchResult, PublicationList, PublicationQuery, SortSpec } from '#core/shared/contract.ts'
+import { fieldIndex } from './fieldIndex.ts'
+import { itemPdfPaths } from './files.ts'
+import { categoriesOf, groupMembers, libraryGroupId, resolveParsedGroup } from './groups.ts'
+import type { DocumentState, PdfIndex, StoreContext } from './state.ts'
+import { publicationRow } from './views.ts'
+
+/** The entries in scope, in library order: all of them without a group, none for a group that is not there. */
+export function membersOf(state: DocumentState, groupId?: string): readonly BibItem[] {
+  const { items } = state.library
+  if (!groupId || groupId === libraryGroupId(state)) return items
+  const ids = categoriesOf(state).members.get(groupId)
+  if (ids) return items.filter(item => ids.has(item.id))
+  const group = resolveParsedGroup(state, groupId)
+  return group ? groupMembers(state, group) : []
+}
+
+// ---- Sorting
+
+const collator = new Intl.Collator('en-US', { numeric: true, sensitivity: 'base' })
+
+/** Ignores case and accents; runs of digits compare by their value. */
+export const compareStrings = collator.compare
+
+const DEFAULT_SORT: SortSpec[] = [{ key: 'citeKey', direction: 'asc' }]
+
+const yes = (value: boolean) => (value ? '1' : '0')
+
+type Row = ReturnType<typeof publicationRow>
+
+/** What a column sorts by, under the names that callers use for it. */
+const SORT_VALUES: Record<string, (row: Row) => string> = {
+  citekey: row => row.citeKey,
+  'cite key': row => row.citeKey,
+  type: row => row.type,
+  'bibtex type': row => row.type,
+  author: row => row.authorsDisplay,
+  authors: row => row.authorsDisplay,
+  authorsdisplay: row => row.authorsDisplay,
+  title: row => row.title,
+  year: row => row.year,
+  keywords: row => yes(row.hasKeywords),
+  attachments: row => String(row.attachmentCount),
+  files: row => String(row.attachmentCount),
+  read: row => String(row.read + 1),
+  rating: row => String(row.rating),
+}
+
+export function rowSortValue(row: Row, key: string): string {
+  const name = key.toLowerCase()
+  return Object.hasOwn(SORT_VALUES, name) ? SORT_VALUES[name]!(row) : (row.extra?.[key] ?? row.citeKey)
+}
+
+/**
+ * Numbers that compare as the texts do. Comparing texts by the rules of a language is slow and happens once for each new
+ * text; a text that comes later gets a number between its neighbours'.
+ */
+class Ranks {
+  readonly #ranks = new Map<string, number>()
+  #sorted: string[] = []
+
+  add(texts: Iterable<string>): void {
+    const fresh = [...new Set(texts)].filter(text => !this.#ranks.has(text))
+    if (fresh.length > 50) this.#renumber([...this.#sorted, ...fresh])
+    else for (const text of fresh) this.#insert(text)
+  }
+
+  get size(): number {
+    return this.#sorted.length
+  }
+
+  of(text: string): number {
+    return this.#ranks.get(text)!
+  }
+
+  #renumber(texts: string[]): void {
+    this.#sorted = texts.sort(compareStrings)
+    let rank = 0
+    this.#sorted.forEach((text, index) => {
+      if (index && compareStrings(this.#sorted[index - 1]!, text)) rank++
+      this.#ranks.set(text, rank)
+    })
+  }
+
+  #insert(text: string): void {
+    let low = 0
+    let high = this.#sorted.length
+    while (low < high) {
+      const middle = (low + high) >> 1
+      if (compareStrings(this.#sorted[middle]!, text) < 0) low = middle + 1
+      else high = middle
+    }
+    const next = this.#sorted[low]
+    const before = low ? this.of(this.#sorted[low - 1]!) : -1
+    const equal = next !== undefined && compareStrings(next, text) === 0
+    const after = next === undefined ? before + 2 : this.of(next)
+    const rank = equal ? after : (before + after) / 2
+    this.#sorted.splice(low, 0, text)
+    if (!equal && (rank === before || rank === after)) return this.#renumber(this.#sorted)
+    this.#ranks.set(text, rank)
+  }
+}
+
+/** By document and sort key. Texts that no entry has any more are forgotten when there are many of them. */
+const kept = new WeakMap<DocumentState, Map<string, Ranks>>()
+
+function ranksOf(state: DocumentState, key: string, texts: string[]): Ranks {
+  let byKey = kept.get(state)
+  if (!byKey) kept.set(state, (byKey = new Map()))
+  let ranks = byKey.get(key)
+  if (!ranks || ranks.size > 2 * state.library.items.length + 1000) byKey.set(key, (ranks = new Ranks()))
+  ranks.add(texts)
+  return ranks
+}
+
+function sorted(state: DocumentState, rows: Row[], specs: SortSpec[]): Row[] {
+  const columns = specs.map(({ key, direction }) => {
+    const texts = rows.map(row => rowSortValue(row, key))
+    const column = ranksOf(state, key.toLowerCase(), texts)
+    const sign = direction === 'desc' ? -1 : 1
+    return Float64Array.from(texts, text => sign * column.of(text))
+  })
+  const order = Uint32Array.from(rows, (_, index) => index)
+  order.sort((a, b) => {
+    for (const column of columns) {
+      const difference = column[a]! - column[b]!
+      if (difference) return difference
+    }
+    return a - b
+  })
+  return Array.from(order, index => rows[index]!)
+}
+
+/** The sorted rows of a group, cut to the window that was asked for. */
+export function listPublications(state: DocumentState, query: PublicationQuery): PublicationList {
+  const { groupId, extraFields, sort, limit } = query
+  const rows = membersOf(state, groupId).map(item => publicationRow(state, item, extraFields))
+  const all = sorted(state, rows, sort?.length ? sort : DEFAULT_SORT)
+  const start = Math.max(0, query.offset)
+  return { rows: all.slice(start, limit < 0 ? undefined : start + limit), total: all.length }
+}
+
+/** Makes what the first list and the sidebar need, a few entries with each step. */
+export function* listAhead(state: DocumentState): Generator<void> {
+  const { items } = state.library
+  for (const [index, item] of items.entries()) {
+    publicationRow(state, item)
+    if (index % 200 === 199) yield
+  }
+  listPublications(state, { documentId: state.documentId, offset: 0, limit: 0 })
+  yield
+  categoriesOf(state)
+}
+
+// ---- Search
+
+/** The ids of the entries that link each PDF, by its absolute path. */
+export function pdfPathsOf(state: DocumentState): Map<string, string[]> {
+  if (state.pdfPathItems) return state.pdfPathItems
+  const paths = new Map<string, string[]>()
+  for (const item of state.library.items)
+    for (const path of itemPdfPaths(item, state.library, state.path))
+      paths.set(path, [...(paths.get(path) ?? []), item.id])
+  return (state.pdfPathItems = paths)
+}
+
+/** Best match first; after the entries found by their fields come those found only through their PDFs. */
+export function ftsSearch(
+  state: DocumentState,
+  { pdfIndex }: StoreContext,
+  query: string,
+  includePdf = false,
+): FtsSearchResult {
+  const index = fieldIndex(state)
+  const ids = new Set(index.search(query))
+  if (includePdf && pdfIndex?.available)
+    for (const path of pdfIndex.search(query)) for (const id of pdfPathsOf(state).get(path) ?? []) ids.add(id)
+  return { available: index.available, ids: [...ids] }
+}
+
+/** Gives the program a turn before each file, so that nothing waits for the extraction of a whole library. */
+const nextTurn = () => new Promise(resolve => setImmediate(resolve))
+
+/** Takes the text of attached PDFs into the shared index, once after each opening. */
+export async function indexAttachments(
+  state: DocumentState,
+  pdfIndex: PdfIndex | undefined,
+  extract: (path: string) => Promise<string>,
+  onProgress: (done: number, total: number) => void = () => {},
+  pageLimit = 40,
+): Promise<void> {
+  if (state.indexingRun || !pdfIndex?.available) return
+  const run = (state.indexingRun = {})
+  const { library } = state
+  const paths = [...pdfPathsOf(state).keys()].filter(path => pdfIndex.check(path, pageLimit).extract)
+  onProgress(0, paths.length)
+  for (const [index, path] of paths.entries()) {
+    await nextTurn()
+    if (state.closed || state.library !== library || state.indexingRun !== run) return
+    try {
+      const text = await extract(path)
+      if (text) pdfIndex.put(path, text, pageLimit)
+    } catch {
+      // An unreadable PDF is one that can't be searched.
+    }
+    onProgress(index + 1, paths.length)
+  }
+}
+
+// ---- Look-ups
+
+const blank = (item: BibItem, field: string) => !item.stringValueOfField(field, true).trim()
+
+/** The entries that lack a required field of their type. */
+export const incompleteItemIds = ({ library }: DocumentState): string[] =>
+  library.items
+    .filter(item => sharedTypeManager.requiredFieldsForType(item.type).some(field => blank(item, field)))
+    .map(item => item.id)
+
+export interface JournalRef {
+  journal: string
+  issn: string
+}
+
+/** Each journal once, in the spelling it is first met in. */
+export function distinctJournals({ library }: DocumentState): JournalRef[] {
+  const journals = new Map<string, JournalRef>()
+  for (const item of library.items) {
+    const journal = item.stringValueOfField(blank(item, 'Journal') ? 'Booktitle' : 'Journal', true).trim()
+    if (!journal) continue
+    const issn = item.stringValueOfField('Issn', true).trim()
+    const known = journals.get(journal.toLowerCase())
+    if (!known) journals.set(journal.toLowerCase(), { journal, issn })
+    else known.issn ||= issn
+  }
+  return [...journals.values()]
+}
+
+const plainDoi = (text = ''): string =>
+  text
+    .trim()
+    .toLowerCase()
+    .replace(/^(doi:|https?:\/\/(dx\.)?doi\.org\/)/, '')
+    .trim()
+
+const plainArxivId = (text = ''): string =>
+  text
+    .trim()
+    .toLowerCase()
+    .replace(/^arxiv:\s*/, '')
+    .replace(/v\d+$/, '')
+
+/** The first entry with the DOI or the arXiv identifier. */
+export function findItemByIdentifier(
+  { library }: DocumentState,
+  query: { doi?: string; arxivId?: string },
+): string | undefined {
+  const doi = plainDoi(query.doi)
+  const arxivId = plainArxivId(query.arxivId)
+  return library.items.find(
+    item =>
+      (doi && plainDoi(item.stringValueOfField('Doi', true)) === doi) ||
+      (arxivId && plainArxivId(item.stringValueOfField('Eprint', true)) === arxivId),
+  )?.id
+}

@@ -1,0 +1,73 @@
+import { expect, test } from 'vitest'
+import { BibItem } from '#core/model/item.ts'
+import { parse } from '#core/bibtex/read.ts'
+import {
+  parseCite,
+  readAbstract,
+  readAnnotation,
+  renderMarkdown,
+  renderNotes,
+  writeAbstract,
+  writeAnnotation,
+} from './notes.ts'
+
+const entry = (fields: string): BibItem => parse(`@misc{k, ${fields}}`).items[0]!
+
+test('every form reads back, and one form replaces the other', () => {
+  const item = entry('annote = {old {\\o}}')
+  expect(readAnnotation(item)).toBe('old {\\o}')
+  const text = '50% of {x} and %25, ü'
+  for (const mode of ['readable', 'compressed', 'readable'] as const) {
+    writeAnnotation(item, text, mode)
+    expect(readAnnotation(item)).toBe(text)
+    expect(item.fieldNames()).toEqual([mode === 'readable' ? 'Annote' : 'Tmrl-Annotation'])
+  }
+  writeAbstract(item, text, 'compressed')
+  writeAbstract(item, '10% less', 'plain')
+  expect(readAbstract(item)).toBe('10% less')
+  writeAbstract(item, '', 'plain')
+  writeAnnotation(item, '', 'readable')
+  expect(item.fieldNames()).toEqual([])
+})
+
+test.each([
+  ['\\cite{a, b,}', 'textual', '', '', 'a,b'],
+  ['\\citep[see][p. 4]{a}', 'parenthetical', 'see', 'p. 4', 'a'],
+  ['\\citet[p. 4]{a}', 'textual', '', 'p. 4', 'a'],
+  ['\\nocite{a}', 'nocite', '', '', 'a'],
+  ['\\fullcite{a}', 'full', '', '', 'a'],
+  ['\\citeauthor*{a}', 'author', '', '', 'a'],
+])('%s', (text, kind, prenote, postnote, keyString) =>
+  expect(parseCite(text)).toMatchObject({ kind, prenote, postnote, keyString }),
+)
+
+const known = (key: string) => key === 'k1'
+
+test('links to entries and math, which the Markdown converter leaves alone', () => {
+  expect(renderNotes('See [[k1]] and [[ nope ]]. $a_b<c$ $m[[i]]$', known)).toBe(
+    '<p>See <a class="tq-citelink" data-cite="k1">k1</a> and <a class="tq-citelink tq-citelink--missing" data-cite="nope">nope</a>. $a_b&lt;c$ $m[[i]]$</p>\n',
+  )
+  expect(renderNotes('[x](http://a/[[k1]]) [y](http://a/$b$c)', known)).toBe(
+    '<p><a class="tq-mdlink" data-open-url="http://a/[[k1]]" title="http://a/[[k1]]">x</a> <a class="tq-mdlink" data-open-url="http://a/$b$c" title="http://a/$b$c">y</a></p>\n',
+  )
+})
+
+test('cite commands and the bibliography', () => {
+  const cite = (command: string) => `<i>${parseCite(command)?.keyString}</i>`
+  const text = '\\cite{a} and `\\cite{b}` and $\\cite{c}$\n\n@references'
+  expect(renderNotes(text, known, cite, keys => `<ul>${keys.join()}</ul>`)).toBe(
+    '<p><i>a</i> and <code>\\cite{b}</code> and $\\cite{c}$</p>\n<ul>a</ul>\n',
+  )
+  const failing = () => {
+    throw new Error('no style')
+  }
+  expect(() => renderNotes('\\cite{a}', known, failing)).toThrow('no style')
+  expect(renderMarkdown('\\cite{a}')).toBe('<p>\\cite{a}</p>\n')
+})
+
+test('what could run or navigate is taken out', () => {
+  const html =
+    '<script>x</script><img src=x onerror=y><a href="javascript:z" onclick=y>l</a><iframe src="https://v/1"></iframe>'
+  expect(renderMarkdown(html)).not.toMatch(/script>|<img|onclick|href|iframe/)
+  expect(renderNotes(html, known)).toContain('<iframe src="https://v/1"></iframe>')
+})

@@ -1,0 +1,217 @@
+// Notes and abstracts: how an entry stores them, and how their Markdown becomes HTML. TeX math passes through untouched
+// for the page's typesetter; cite commands, links to other entries and the bibliography are put in after sanitizing.
+
+import LZString from 'lz-string'
+import { Marked } from 'marked'
+import sanitizeHtml, { type IOptions } from 'sanitize-html'
+import type { BibItem } from '#core/model/item.ts'
+
+export const ANNOTATION_FIELD = 'Annote'
+export const COMPRESSED_FIELD = 'Tmrl-Annotation'
+export const ABSTRACT_FIELD = 'Abstract'
+export const ABSTRACT_COMPRESSED_FIELD = 'Tmrl-Abstract'
+
+// ---- Storing
+
+type StorageMode = 'plain' | 'readable' | 'compressed'
+
+/** The field that others read, and the one that holds the compressed form. */
+interface StoredText {
+  open: string
+  compressed: string
+}
+const ANNOTATION: StoredText = { open: ANNOTATION_FIELD, compressed: COMPRESSED_FIELD }
+const ABSTRACT: StoredText = { open: ABSTRACT_FIELD, compressed: ABSTRACT_COMPRESSED_FIELD }
+
+const ESCAPES: Record<string, string> = { '%': '%25', '{': '%7B', '}': '%7D' }
+
+/** Base64, which the writer of `.bib` files passes on as it is. */
+export const encodeCompressed = (text: string): string => LZString.compressToBase64(text)
+
+/** Readable for people and other programs; a stray brace can't break the file. */
+export const encodeReadable = (text: string): string => text.replace(/[%{}]/g, character => ESCAPES[character]!)
+
+/** A text that `encodeReadable` can't have made is one that somebody typed: it stands for itself. */
+export function decodeReadable(stored: string): string {
+  if (/[{}]|%(?!25|7B|7D)/.test(stored)) return stored
+  return stored.replace(/%(25|7B|7D)/g, escape => decodeURIComponent(escape))
+}
+
+function read(item: BibItem, { open, compressed }: StoredText): string {
+  const packed = item.stringValueOfField(compressed, false)
+  if (packed) return LZString.decompressFromBase64(packed) || ''
+  return decodeReadable(item.stringValueOfField(open, false) ?? '')
+}
+
+function write(item: BibItem, { open, compressed }: StoredText, text: string, mode: StorageMode): void {
+  const [used, other] = mode === 'compressed' ? [compressed, open] : [open, compressed]
+  if (text) {
+    const stored = mode === 'compressed' ? encodeCompressed(text) : mode === 'readable' ? encodeReadable(text) : text
+    item.setField(used, stored)
+  } else {
+    item.removeField(used)
+  }
+  item.removeField(other)
+}
+
+export const readAnnotation = (item: BibItem): string => read(item, ANNOTATION)
+
+export const writeAnnotation = (item: BibItem, text: string, mode: 'readable' | 'compressed'): void =>
+  write(item, ANNOTATION, text, mode)
+
+/** The entry's own abstract, else that of its crossref parent. */
+export function readAbstract(item: BibItem, inherit = true): string {
+  const own = read(item, ABSTRACT)
+  const parent = own || !inherit ? undefined : item.crossrefParent()
+  return parent ? read(parent, ABSTRACT) : own
+}
+
+export const writeAbstract = (item: BibItem, text: string, mode: StorageMode): void => write(item, ABSTRACT, text, mode)
+
+// ---- Cite commands
+
+export interface CiteCommand {
+  kind: 'nocite' | 'full' | 'author' | 'parenthetical' | 'textual'
+  /** The starred form. */
+  allAuthors: boolean
+  prenote: string
+  postnote: string
+  keys: string[]
+  /** The keys joined by ",". */
+  keyString: string
+}
+
+const CITE_RE = /\\(full)?(no)?cite(author)?([tp])?(\*)?(?:\[([^\]]*)\])?(?:\[([^\]]*)\])?\{([^}]*)\}/i
+
+/** The first LaTeX cite command of the text. */
+export function parseCite(text: string): CiteCommand | undefined {
+  const match = CITE_RE.exec(text)
+  if (!match) return undefined
+  const [, full, no, author, letter, star, first, second, list = ''] = match
+  const keys = list
+    .split(',')
+    .map(key => key.trim())
+    .filter(Boolean)
+  const [prenote = '', postnote = ''] = second === undefined ? ['', first] : [first, second]
+  return {
+    kind: no ? 'nocite' : full ? 'full' : author ? 'author' : letter === 'p' ? 'parenthetical' : 'textual',
+    allAuthors: star !== undefined,
+    prenote: prenote.trim(),
+    postnote: postnote.trim(),
+    keys,
+    keyString: keys.join(','),
+  }
+}
+
+// ---- Rendering
+
+type CiteRenderer = (command: string) => string
+
+/** The cite commands of the notes being rendered; none while anything else is. */
+let citing: { render: CiteRenderer; html: string[]; keys: string[] } | undefined
+
+const markdown = new Marked({
+  extensions: [
+    {
+      name: 'cite',
+      level: 'inline',
+      start: source => (citing ? /\\(?:full|no)?cite/i.exec(source)?.index : undefined),
+      tokenizer: source => {
+        const match = citing && CITE_RE.exec(source)
+        return match?.index === 0 ? { type: 'cite', raw: match[0] } : undefined
+      },
+      renderer: ({ raw }) => {
+        citing!.keys.push(...parseCite(raw)!.keys)
+        return `@@XCITE${citing!.html.push(citing!.render(raw)) - 1}@@`
+      },
+    },
+  ],
+})
+
+const BASE_TAGS = 'p br em strong b i code pre ul ol li blockquote h1 h2 h3 h4 h5 h6 a sup sub hr del span'.split(' ')
+
+/** A link keeps its address for the program to open; nothing can navigate the pane it stands in. */
+const LINK_TRANSFORM: IOptions['transformTags'] = {
+  a: (_, { href = '' }) => ({ tagName: 'a', attribs: { class: 'tq-mdlink', 'data-open-url': href, title: href } }),
+}
+
+const STRICT_OPTS: IOptions = {
+  allowedTags: BASE_TAGS,
+  allowedAttributes: { a: ['class', 'data-open-url', 'data-cite', 'title'], span: ['class'] },
+  transformTags: LINK_TRANSFORM,
+}
+
+const NOTES_OPTS: IOptions = {
+  ...STRICT_OPTS,
+  allowedTags: [...BASE_TAGS, 'iframe'],
+  allowedAttributes: {
+    ...(STRICT_OPTS.allowedAttributes as Record<string, string[]>),
+    iframe: 'src width height frameborder allow allowfullscreen loading title sandbox'.split(' '),
+  },
+  allowedSchemesByTag: { iframe: ['http', 'https'] },
+  allowIframeRelativeUrls: false,
+}
+
+const ATTRIBUTE_ESCAPES: Record<string, string> = { '&': '&amp;', '"': '&quot;', '<': '&lt;', '>': '&gt;' }
+
+export const escapeAttr = (text: string): string => text.replace(/[&"<>]/g, character => ATTRIBUTE_ESCAPES[character]!)
+
+const MATH_RE = /\$\$[\s\S]+?\$\$|\$(?:[^$\n]|\n(?![ \t]*\n))+?\$|\\\[[\s\S]+?\\\]|\\\([\s\S]+?\\\)/g
+const PLACEHOLDER_RE = /@@(MATH|CITE|XCITE)(\d+)@@/g
+
+/** What stands in the Markdown for something that the converter must not see: its source, and its HTML. */
+interface Kept {
+  source: string
+  html: string
+}
+
+const keep = (list: Kept[], name: string, source: string, html: string): string =>
+  `@@${name}${list.push({ source, html }) - 1}@@`
+
+function render(text: string, options: IOptions, isCiteKey?: (key: string) => boolean): string {
+  const math: Kept[] = []
+  const links: Kept[] = []
+  let source = text.replace(MATH_RE, formula => keep(math, 'MATH', formula, escapeAttr(formula)))
+  if (isCiteKey)
+    source = source.replace(/\[\[([^\]]+)\]\]/g, (link, inner: string) => {
+      const key = inner.trim()
+      const missing = isCiteKey(key) ? '' : ' tq-citelink--missing'
+      const html = `<a class="tq-citelink${missing}" data-cite="${escapeAttr(key)}">${escapeAttr(key)}</a>`
+      return keep(links, 'CITE', link, html)
+    })
+  const html = sanitizeHtml(markdown.parse(source, { async: false }), options)
+  // Inside a tag stands an attribute, which takes what was typed; elsewhere stands what was made of it.
+  return html.replace(/<[^>]*>|[^<]+/g, part =>
+    part.replace(PLACEHOLDER_RE, (_, name: string, index: string) => {
+      if (name === 'XCITE') return part[0] === '<' ? '' : (citing?.html[Number(index)] ?? '')
+      const kept = (name === 'MATH' ? math : links)[Number(index)]
+      if (!kept) return ''
+      return part[0] === '<' ? escapeAttr(kept.source) : kept.html
+    }),
+  )
+}
+
+/** Markdown of an abstract: no frames, no citations. */
+export const renderMarkdown = (text: string): string => (text.trim() ? render(text, STRICT_OPTS) : '')
+
+const REFERENCES_RE = /(^|[^\w@])@references(?!\w)/gi
+
+export function renderNotes(
+  text: string,
+  isCiteKey: (key: string) => boolean,
+  renderCite?: CiteRenderer,
+  renderBibliography?: (keys: string[]) => string,
+): string {
+  if (!text.trim()) return ''
+  citing = renderCite && { render: renderCite, html: [], keys: [] }
+  try {
+    if (!renderBibliography) return render(text, NOTES_OPTS, isCiteKey)
+    const html = render(text.replace(REFERENCES_RE, '$1@@REFS@@'), NOTES_OPTS, isCiteKey)
+    const references = html.includes('@@REFS@@') ? renderBibliography(citing?.keys ?? []) : ''
+    return html
+      .replace(/<[^>]*>/g, tag => tag.replaceAll('@@REFS@@', '@references'))
+      .replace(/<p>\s*@@REFS@@\s*<\/p>|@@REFS@@/g, () => references)
+  } finally {
+    citing = undefined
+  }
+}

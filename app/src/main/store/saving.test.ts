@@ -1,0 +1,156 @@
+import { spawn } from 'node:child_process'
+import {
+  chmodSync,
+  existsSync,
+  lstatSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  statSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterEach, beforeEach, expect, test } from 'vitest'
+import { DocumentStore } from './documentStore.ts'
+import { setAttachment } from './files.ts'
+import { snapshot } from './undo.ts'
+
+let folder: string
+let store: DocumentStore
+beforeEach(() => {
+  folder = mkdtempSync(join(tmpdir(), 'saving-'))
+  store = new DocumentStore()
+})
+afterEach(() => rmSync(folder, { recursive: true }))
+
+function open(name: string, content: string | Buffer) {
+  writeFileSync(join(folder, name), content)
+  const { documentId } = store.openFile(join(folder, name))
+  return { documentId, item: store.itemsOf(documentId)[0]!, path: join(folder, name) }
+}
+
+test('writes the library, keeps the old file as the backup and leaves nothing else', () => {
+  const old = '@article{k1, title={R&D 50%}, url={http://x/a_b}}'
+  const { documentId, item, path } = open('a.bib', old)
+  item.setField('Year', '2001')
+  expect(store.saveDocument(documentId)).toEqual({ documentId, path })
+  const [first, second, ...rest] = readFileSync(path, 'utf8').split('\n')
+  expect([first, second].every(line => line!.startsWith('%%'))).toBe(true)
+  expect(rest.join('\n')).toBe(
+    '\n\n@article{k1,\n\ttitle = {R\\&D 50\\%},\n\turl = {http://x/a_b},\n\tyear = {2001}}\n',
+  )
+  expect(readFileSync(`${path}.bak`, 'utf8')).toBe(old)
+  expect(readdirSync(folder).sort()).toEqual(['a.bib', 'a.bib.bak'])
+  expect(store.isDirty(documentId)).toBe(false)
+  expect(store.diskChangedSinceLoad(documentId)).toBe(false)
+})
+
+test('a link stays a link, and the file behind it keeps its mode', () => {
+  mkdirSync(join(folder, 'real'))
+  const real = join(folder, 'real', 'r.bib')
+  writeFileSync(real, '@misc{a}')
+  chmodSync(real, 0o640)
+  const link = join(folder, 'a.bib')
+  symlinkSync('real/r.bib', link)
+  const { documentId } = store.openFile(link)
+  store.saveDocument(documentId)
+  expect(lstatSync(link).isSymbolicLink()).toBe(true)
+  expect(readFileSync(real, 'utf8')).toContain('%%')
+  expect(statSync(real).mode & 0o777).toBe(0o640)
+  expect(store.documentPath(documentId)).toBe(link)
+  expect(readdirSync(folder).sort()).toEqual(['a.bib', 'a.bib.bak', 'real'])
+  expect(readdirSync(join(folder, 'real'))).toEqual(['r.bib'])
+})
+
+test('attached files are found from another folder, before and after undo and reopening', () => {
+  const { documentId, item } = open('a.bib', '@misc{a}')
+  const state = store.requireDoc(documentId)
+  setAttachment(state.library, item, 'Tmrl-File-1', { relativePath: 'papers/x.pdf' })
+  snapshot(state)
+  item.setField('title', 'T')
+  mkdirSync(join(folder, 'sub'))
+  const target = join(folder, 'sub', 'b.bib')
+  const attached = (id: string) => store.requireDoc(id).library.tmrlFiles.values().next().value
+
+  store.saveDocument(documentId, target)
+  expect(attached(store.openFile(target).documentId)).toEqual({ relativePath: '../papers/x.pdf' })
+  expect(attached(documentId)).toEqual({ relativePath: '../papers/x.pdf' })
+  store.undo(documentId)
+  store.saveDocument(documentId)
+  expect(attached(store.openFile(target).documentId)).toEqual({ relativePath: '../papers/x.pdf' })
+})
+
+test('does not overwrite what another program wrote, unless told to', () => {
+  const { documentId, path } = open('a.bib', '@misc{a}')
+  writeFileSync(path, '@misc{other}')
+  expect(() => store.saveDocument(documentId)).toThrow(
+    `"${path}" has changed on disk since it was opened; the save was not forced.`,
+  )
+  expect(readFileSync(path, 'utf8')).toBe('@misc{other}')
+  store.saveDocument(documentId, path, { force: true })
+  expect(readFileSync(`${path}.bak`, 'utf8')).toBe('@misc{other}')
+  rmSync(path)
+  store.saveDocument(documentId)
+  expect(existsSync(path)).toBe(true)
+})
+
+test('characters that the encoding lacks are lost only with consent', () => {
+  const { documentId, item, path } = open('a.bib', Buffer.from('@misc{a, url = {é}}', 'latin1'))
+  item.setField('Url', 'é日')
+  expect(store.saveEncodingPreview(documentId)).toEqual({ encoding: 'windows1252', lossy: true, lostChars: ['日'] })
+  expect(() => store.saveDocument(documentId)).toThrow('日')
+  expect(readdirSync(folder)).toEqual(['a.bib'])
+  store.saveDocument(documentId, undefined, { allowLossy: true })
+  expect(readFileSync(path, 'latin1')).toContain('{é?}')
+  expect(() => store.saveDocument(documentId, undefined, { encoding: 'none' })).toThrow('none')
+  store.saveDocument(documentId, undefined, { encoding: 'utf8' })
+  expect(readFileSync(path, 'utf8')).toContain('{é日}')
+  expect(store.documentEncoding(documentId)).toBe('utf8')
+})
+
+test('an encoding is read again or converted to', () => {
+  const { documentId, item, path } = open('a.bib', Buffer.from('\uFEFF@misc{a, url = {é}}'))
+  const other = store.setDocumentEncoding(documentId, 'latin1')
+  expect(other).toMatchObject({ encoding: 'latin1', dirty: false })
+  const [reread] = store.itemsOf(documentId)
+  expect(reread!.stringValueOfField('url')).toBe('Ã©')
+  expect(reread!.id).not.toBe(item.id)
+
+  store.setDocumentEncoding(documentId, 'utf8')
+  store.saveDocument(documentId)
+  expect(readFileSync(path, 'utf8').startsWith('\uFEFF')).toBe(true)
+  expect(store.setDocumentEncoding(documentId, 'utf8', true).dirty).toBe(true)
+  store.saveDocument(documentId)
+  expect(readFileSync(path, 'utf8').startsWith('%%')).toBe(true)
+})
+
+test('a save that fails names the file and leaves it and the document as they were', () => {
+  const { documentId, path } = open('a.bib', '@misc{a}')
+  store.requireDoc(documentId).dirty = true
+  mkdirSync(join(folder, 'a.bib.bak'))
+  expect(() => store.saveDocument(documentId)).toThrow(path)
+  expect(() => store.saveDocument(documentId, join(folder, 'none', 'b.bib'))).toThrow(join(folder, 'none', 'b.bib'))
+  expect(readFileSync(path, 'utf8')).toBe('@misc{a}')
+  expect(store.summarize(documentId)).toMatchObject({ dirty: true, path })
+})
+
+test('a process that is killed while it saves leaves a whole file', async () => {
+  const path = join(folder, 'a.bib')
+  writeFileSync(path, 'a'.repeat(3_000_000))
+  const program = `
+    import { replaceFile } from ${JSON.stringify(join(import.meta.dirname, 'saving.ts'))}
+    console.log('ready')
+    for (;;) for (const letter of 'ab') replaceFile(${JSON.stringify(path)}, Buffer.alloc(3_000_000, letter), { backup: true })`
+  const child = spawn(process.execPath, ['--input-type=module', '-e', program], {
+    stdio: ['ignore', 'pipe', 'inherit'],
+  })
+  await new Promise(resolve => child.stdout.once('data', resolve))
+  await new Promise(resolve => setTimeout(resolve, 100))
+  child.kill('SIGKILL')
+  await new Promise(resolve => child.once('exit', resolve))
+  for (const file of [path, `${path}.bak`]) expect(readFileSync(file, 'latin1')).toMatch(/^(a{3000000}|b{3000000})$/)
+})

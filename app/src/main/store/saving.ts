@@ -1,0 +1,193 @@
+/**
+ * A document and its file: writing it so that there is always a whole one, noticing that another program changed it, and
+ * the text encoding it is kept in.
+ */
+import {
+  closeSync,
+  constants,
+  copyFileSync,
+  fchmodSync,
+  fsyncSync,
+  openSync,
+  readFileSync,
+  readlinkSync,
+  realpathSync,
+  renameSync,
+  rmSync,
+  statSync,
+  writeFileSync,
+} from 'node:fs'
+import { dirname, resolve } from 'node:path'
+import { tmrlFileKey } from '#core/bibtex/attachment.ts'
+import { MAX_FIELDS, serialize } from '#core/bibtex/write.ts'
+import type { EncodingPreview, SaveResult } from '#core/shared/contract.ts'
+import { decodeBibAs, encodeBib, encodingLabel, lostChars } from './encodings.ts'
+import { documentFolder, rebasedAttachments, setAttachment } from './files.ts'
+import type { Attachment } from './files.ts'
+import type { DocumentState } from './state.ts'
+import { rebuildFromText, wholeText } from './undo.ts'
+
+export interface SaveOptions {
+  /** Save although another program changed the file since it was read. */
+  force?: boolean
+  /** The encoding to save in from now on. */
+  encoding?: string
+  /** Write "?" for characters that the encoding lacks; without it such a save fails. */
+  allowLossy?: boolean
+}
+
+export interface FileStamp {
+  mtimeMs: number
+  size: number
+}
+
+export class ExternalChangeError extends Error {
+  override readonly name = 'ExternalChangeError'
+  readonly path: string
+
+  constructor(path: string) {
+    super(`"${path}" has changed on disk since it was opened; the save was not forced.`)
+    this.path = path
+  }
+}
+
+/** Writes the document to its own file or to `targetPath`, which then becomes its file. */
+export function saveDocument(state: DocumentState, targetPath?: string, options: SaveOptions = {}): SaveResult {
+  if (!targetPath && !state.path) throw new Error('This document has no file yet: choose one to save it in.')
+  const target = resolve(targetPath || state.path)
+  if (!options.force && target === resolve(state.path) && diskChangedSinceLoad(state)) {
+    throw new ExternalChangeError(target)
+  }
+  const encoding = options.encoding ?? state.encoding
+  const hadBom = state.hadBom && encoding === state.encoding
+  const moved = rebasedAttachments(state.library, documentFolder(state.path), dirname(target))
+  const text = serializeDocument(state, moved)
+  const { bytes, lossy } = encodeBib(text, encoding, hadBom)
+  if (lossy && !options.allowLossy) {
+    const chars = lostChars(text, encoding).join('  ')
+    throw new Error(`"${target}" was not saved: ${encodingLabel(encoding)} has no characters for  ${chars}`)
+  }
+
+  replaceFile(target, bytes, { backup: true })
+
+  for (const { item, field, record } of moved) setAttachment(state.library, item, field, record)
+  state.path = target
+  state.dirty = false
+  state.encoding = encoding
+  state.hadBom = hadBom
+  state.pdfPathItems = undefined
+  restamp(state, fileStamp(target))
+  return { documentId: state.documentId, path: target }
+}
+
+/** The document as the text of a `.bib` file, with other records for some of its attached files if asked for. */
+export function serializeDocument(state: DocumentState, attachments: readonly Attachment[] = []): string {
+  const { library } = state
+  if (attachments.length) {
+    const tmrlFiles = new Map(library.tmrlFiles)
+    for (const { item, field, record } of attachments) tmrlFiles.set(tmrlFileKey(item.id, field), record)
+    return serialize({ ...library, tmrlFiles })
+  }
+  // Undo keeps entries that are too large for BibTeX; a file must not.
+  const tooLarge = library.items.some(item => item.fieldNames().length > MAX_FIELDS)
+  return tooLarge ? serialize(library) : wholeText(state)
+}
+
+/** Whether another program changed the file since it was last read or written. */
+export function diskChangedSinceLoad(state: DocumentState): boolean {
+  if (state.savedMtimeMs === undefined) return false
+  const now = fileStamp(state.path)
+  return now !== undefined && (now.mtimeMs !== state.savedMtimeMs || now.size !== state.savedSize)
+}
+
+/** What a save in the encoding would lose. */
+export function saveEncodingPreview(state: DocumentState, encoding = state.encoding): EncodingPreview {
+  const lost = lostChars(serializeDocument(state), encoding)
+  return { encoding, lossy: lost.length > 0, lostChars: lost }
+}
+
+/** Saves in another encoding from now on; the entries stay. */
+export function convertEncoding(state: DocumentState, encoding: string): void {
+  encodingLabel(encoding)
+  state.encoding = encoding
+  state.hadBom = false
+  state.dirty = true
+}
+
+/** Reads the file again, as one in another encoding. Unsaved changes are lost, the undo steps stay. */
+export function rereadAs(state: DocumentState, encoding: string): void {
+  const stamp = fileStamp(state.path)
+  const decoded = decodeBibAs(readFileSync(state.path), encoding)
+  rebuildFromText(state, decoded.text)
+  state.encoding = decoded.encoding
+  state.hadBom = decoded.hadBom
+  state.dirty = false
+  restamp(state, stamp)
+}
+
+export function restamp(state: DocumentState, stamp: FileStamp | undefined): void {
+  state.savedMtimeMs = stamp?.mtimeMs
+  state.savedSize = stamp?.size
+}
+
+export function fileStamp(path: string): FileStamp | undefined {
+  try {
+    const { mtimeMs, size } = statSync(path)
+    return { mtimeMs, size }
+  } catch {
+    return undefined
+  }
+}
+
+/**
+ * Puts new content in the place of a file. Whatever happens on the way, there is the old file or the new one, whole. A
+ * link stays a link: the file that it names is replaced. The backup lies beside the path given.
+ */
+export function replaceFile(path: string, bytes: Uint8Array, { backup = false } = {}): void {
+  try {
+    const target = linkedFile(path)
+    const old = statSync(target, { throwIfNoEntry: false })
+    if (backup && old) {
+      writeThrough(`${path}.bak`, temporary => copyFileSync(target, temporary, constants.COPYFILE_FICLONE))
+    }
+    writeThrough(target, temporary => {
+      const file = openSync(temporary, 'w')
+      try {
+        writeFileSync(file, bytes)
+        if (old) fchmodSync(file, old.mode & 0o7777)
+        fsyncSync(file)
+      } finally {
+        closeSync(file)
+      }
+    })
+  } catch (error) {
+    throw new Error(`"${path}" could not be saved: ${(error as Error).message}`, { cause: error })
+  }
+}
+
+/** Lets `write` fill a temporary file beside the target, then renames it over the target. */
+function writeThrough(target: string, write: (temporary: string) => void): void {
+  const temporary = `${target}.tmp.${process.pid}.${temporaryFiles++}`
+  try {
+    write(temporary)
+  } catch (error) {
+    rmSync(temporary, { force: true })
+    throw error
+  }
+  renameSync(temporary, target)
+}
+
+let temporaryFiles = 0
+
+/** The file at the end of a chain of links, also when it doesn't exist. */
+function linkedFile(path: string): string {
+  try {
+    return realpathSync(path)
+  } catch {
+    try {
+      return linkedFile(resolve(dirname(path), readlinkSync(path)))
+    } catch {
+      return path
+    }
+  }
+}

@@ -1,0 +1,374 @@
+/**
+ * An open document, and what every operation on one may use.
+ *
+ * An operation is a plain function over this state:
+ *
+ *   export function setItemColor(state: DocumentState, itemIds: string[], color: number) {
+ *     snapshot(state, 'Color Label')       // undo.ts: first of all, before anything is checked or changed
+ *     for (const id of itemIds) itemOf(state, id).setField(…)
+ *     state.dirty = true                   // when something changed
+ *   }
+ *
+ * One that needs the settings, the PDF index or another document takes the store's `StoreContext` as its second
+ * argument, after the state. `DocumentStore` has a method of one line for each operation.
+ *
+ * - Entries are changed through their own methods (`setField`, `setCiteKey`, …) and enter and leave the library through
+ *   `addItems` and `removeItems`. Everything else notices by itself: undo, the search index, what is kept for speed.
+ * - What is slow to make from an entry is kept with `perEntry`. What is made from the whole library may be kept for as
+ *   long as `state.revision` stays the same.
+ * - Macros are defined and removed in `fileTier(state)`. Group records, preambles and the header are changed in place.
+ * - Attached files: `setAttachment` and `removeAttachmentField` of files.ts.
+ * - After an `await`, `state.library` may be another one (undo) and `state.closed` true: compare before going on.
+ */
+import { isComplex } from '#core/model/values.ts'
+import type { MacroResolver } from '#core/model/values.ts'
+import { fieldTypeSets, sharedTypeManager } from '#core/model/types.ts'
+import type { FieldTypeSet } from '#core/model/types.ts'
+import type { BibItem, CrossrefStore, ItemChange } from '#core/model/item.ts'
+import type { BibLibrary } from '#core/bibtex/read.ts'
+import { tmrlFileKey } from '#core/bibtex/attachment.ts'
+import { buildMacroString } from '#core/bibtex/write.ts'
+import type { CslItem } from './views.ts'
+import type { FtsIndex } from './search.ts'
+import type { EntryText, LibraryText, UndoHistory } from './undo.ts'
+
+export interface DocumentState {
+  readonly documentId: string
+  /** Absolute path of the file; empty for a document that was opened from text alone. */
+  path: string
+  /** When the document was opened in this run of the program. */
+  readonly openedAt: Date
+  closed: boolean
+  library: BibLibrary
+  readonly itemsById: Map<string, BibItem>
+  /** Finds an entry by its cite key, letter case aside: the first one in library order. */
+  readonly crossrefStore: CrossrefStore
+
+  /** Unsaved changes. */
+  dirty: boolean
+  encoding: string
+  hadBom: boolean
+  /** The file's time and size when it was last read or written; absent without a file. */
+  savedMtimeMs?: number
+  savedSize?: number
+
+  history: UndoHistory
+  /** Grows with every change of an entry, of the list of entries or of a macro. */
+  revision: number
+  /** The entries' search index as it was last brought up to date: ask for it with `fieldIndex` of fieldIndex.ts. */
+  fts?: FtsIndex
+  /** The entries that link a PDF, by its absolute path; dropped with every change. */
+  pdfPathItems?: Map<string, string[]>
+  /** The run that took or takes the text of the attached PDFs into their index; without it, none was since opening. */
+  indexingRun?: object
+
+  readonly upkeep: Upkeep
+}
+
+/** What changes leave behind for those who keep something made from entries: undo.ts and fieldIndex.ts read it. */
+interface Upkeep {
+  byCiteKey: KeyedEntries
+  byCrossref: KeyedEntries
+  /** What `perEntry` keeps. */
+  kept: Map<BibItem, unknown[]>
+  /** The library as text when last asked for, the text of each entry in it, and what changed since. */
+  text: LibraryText
+  texts: Map<BibItem, EntryText>
+  textStale: Set<BibItem>
+  reordered: boolean
+  /** Ids of the entries that the search index doesn't hold as they are now, or at all, or still does. */
+  searchStale: Set<string>
+  fieldTypes: string
+  itemChanged: (change: ItemChange) => void
+}
+
+export interface EditConfig {
+  citeKeyFormat: string
+  defaultEntryType: string
+  /** Folder in which attached files are filed; empty for none. */
+  rezazuFolder: string
+  autoFileFormat: string
+  autoFileOnAdd: boolean
+  annotationStorage: 'compressed' | 'readable'
+  abstractStorage: 'plain' | 'readable' | 'compressed'
+  defaultCiteStyle: string
+  /** Style of citations inside notes; empty for `defaultCiteStyle`. */
+  inlineCiteStyle: string
+  citationAutolink: boolean
+  /** Templates of the user's own panels; without one the built-in panel is shown. */
+  detailsTemplate?: string
+  bottomPanelTemplate?: string
+  /** HTML of one citation command inside a note. */
+  renderCite?: (command: string, resolve: CslResolver, styleId: string, autolink: boolean) => string
+  /** HTML of the list of works that a note cites. */
+  renderBibliography?: (citeKeys: string[], resolve: CslResolver, styleId: string, autolink: boolean) => string
+  fileChipLabel?: (count: number) => string
+}
+
+export type CslResolver = (citeKey: string) => CslItem | undefined
+
+/** The text of attached PDFs, shared by all documents. */
+export interface PdfIndex {
+  readonly available: boolean
+  check(path: string, pageLimit: number): { extract: boolean; reason: string }
+  put(path: string, text: string, pageLimit: number): void
+  /** Absolute paths, best match first. */
+  search(query: string): string[]
+}
+
+/** What an operation may need besides its document. `DocumentStore` is one. */
+export interface StoreContext {
+  readonly docs: ReadonlyMap<string, DocumentState>
+  readonly editConfig: Readonly<EditConfig>
+  readonly pdfIndex?: PdfIndex
+}
+
+export const DEFAULT_CITE_KEY_FORMAT = '%p[/][/etal1]2:%Y%u0'
+
+export const DEFAULT_EDIT_CONFIG: EditConfig = {
+  citeKeyFormat: DEFAULT_CITE_KEY_FORMAT,
+  defaultEntryType: 'article',
+  rezazuFolder: '',
+  autoFileFormat: '%p1/%T5',
+  autoFileOnAdd: false,
+  annotationStorage: 'compressed',
+  abstractStorage: 'plain',
+  defaultCiteStyle: 'apa',
+  inlineCiteStyle: '',
+  citationAutolink: false,
+}
+
+/** A document of its own over a library: what `DocumentStore` registers, and all that a test of an operation needs. */
+export function createState(library: BibLibrary, documentId: string, path = ''): DocumentState {
+  const state: DocumentState = {
+    documentId,
+    path,
+    openedAt: new Date(),
+    closed: false,
+    library,
+    itemsById: new Map(),
+    crossrefStore: { itemForCiteKey: citeKey => itemForCiteKey(state, citeKey) },
+    dirty: false,
+    encoding: 'utf8',
+    hadBom: false,
+    history: { undo: [], redo: [], groups: [] },
+    revision: 0,
+    upkeep: {
+      byCiteKey: new KeyedEntries(),
+      byCrossref: new KeyedEntries(),
+      kept: new Map(),
+      text: { head: '', tail: '', pages: [] },
+      texts: new Map(),
+      textStale: new Set(),
+      reordered: false,
+      searchStale: new Set(),
+      fieldTypes: fieldTypeSettings(),
+      itemChanged: change => itemChanged(state, change),
+    },
+  }
+  replaceLibrary(state, library)
+  return state
+}
+
+/** Puts another library in the place of the document's, as undo does. Entries that are in both are left as they are. */
+export function replaceLibrary(state: DocumentState, library: BibLibrary): void {
+  const sameMacros = buildMacroString(library.macroResolver) === buildMacroString(state.library.macroResolver)
+  const staying = new Set(library.items)
+  for (const item of state.itemsById.values()) if (!staying.has(item)) forget(state, item)
+  state.library = library
+  for (const item of library.items) if (state.itemsById.get(item.id) !== item) adopt(state, item)
+  fileTier(state).subscribe(() => {
+    if (state.library === library) macrosChanged(state)
+  })
+  state.upkeep.reordered = true
+  if (sameMacros) changed(state)
+  else macrosChanged(state)
+}
+
+/** The document's own `@string` definitions. */
+export function fileTier(state: DocumentState): MacroResolver {
+  return state.library.macroResolver.parent ?? state.library.macroResolver
+}
+
+export function itemOf(state: DocumentState, itemId: string): BibItem {
+  const item = state.itemsById.get(itemId)
+  if (!item) throw new Error(`Unknown itemId: ${itemId}`)
+  return item
+}
+
+/** The first entry in library order that has the cite key, letter case aside. */
+export function itemForCiteKey(state: DocumentState, citeKey: string): BibItem | undefined {
+  const items = state.upkeep.byCiteKey.get(citeKey)
+  return items.length < 2 ? items[0] : state.library.items.find(item => items.includes(item))
+}
+
+/** The entries whose own Crossref names the cite key, letter case aside. */
+export function itemsWithCrossref(state: DocumentState, citeKey: string): readonly BibItem[] {
+  return state.upkeep.byCrossref.get(citeKey)
+}
+
+/** Adds entries to the end of the library, or before the entry at `position`. */
+export function addItems(state: DocumentState, items: readonly BibItem[], position?: number): void {
+  const all = state.library.items
+  if (position === undefined) for (const item of items) all.push(item)
+  else state.library.items = [...all.slice(0, position), ...items, ...all.slice(position)]
+  for (const item of items) {
+    item.setMacroResolver(state.library.macroResolver)
+    adopt(state, item)
+  }
+  state.upkeep.reordered = true
+  changed(state)
+}
+
+/** Takes entries out of the library, with the records of their attached files. */
+export function removeItems(state: DocumentState, items: Iterable<BibItem>): void {
+  const leaving = new Set(items)
+  state.library.items = state.library.items.filter(item => !leaving.has(item))
+  for (const item of leaving) {
+    forget(state, item)
+    for (const name of item.fieldNames()) state.library.tmrlFiles.delete(tmrlFileKey(item.id, name))
+  }
+  state.upkeep.reordered = true
+  changed(state)
+}
+
+let slots = 0
+
+/**
+ * Keeps what `make` answers for an entry until the entry, its crossref parent, a macro that one of them uses or the
+ * field-type settings change. Call it once, at the top of a module:
+ *
+ *   const sortKeys = perEntry(item => new Map<string, string>())
+ */
+export function perEntry<T>(make: (item: BibItem, state: DocumentState) => T) {
+  const slot = slots++
+  return (state: DocumentState, item: BibItem): T => {
+    let values = state.upkeep.kept.get(item)
+    if (!values) state.upkeep.kept.set(item, (values = []))
+    if (!(slot in values)) values[slot] = make(item, state)
+    return values[slot] as T
+  }
+}
+
+/**
+ * Drops what is kept for an entry and for the entries that inherit from it. Entries report their changes by themselves;
+ * call it only for a change that an entry can't see, such as one of its attached-file record alone.
+ */
+export function touch(state: DocumentState, item: BibItem): void {
+  state.upkeep.textStale.add(item)
+  dropKept(state, item)
+  changed(state)
+}
+
+/** Drops everything that depends on the field-type settings when they are others than before. */
+export function noticeFieldTypes(state: DocumentState): void {
+  const settings = fieldTypeSettings()
+  if (settings === state.upkeep.fieldTypes) return
+  state.upkeep.fieldTypes = settings
+  for (const item of state.library.items) state.upkeep.textStale.add(item)
+  state.upkeep.kept.clear()
+  changed(state)
+}
+
+function fieldTypeSettings(): string {
+  const sets = Object.keys(fieldTypeSets) as FieldTypeSet[]
+  return sets.map(set => sharedTypeManager.fieldArray(set).join()).join('\n')
+}
+
+function adopt(state: DocumentState, item: BibItem): void {
+  const { byCiteKey, byCrossref, textStale, searchStale } = state.upkeep
+  state.itemsById.set(item.id, item)
+  item.setStore(state.crossrefStore)
+  byCiteKey.set(item, item.citeKey)
+  byCrossref.set(item, item.crossrefKey())
+  textStale.add(item)
+  searchStale.add(item.id)
+  dropChildren(state, item.citeKey)
+  item.subscribe(state.upkeep.itemChanged)
+}
+
+function itemChanged(state: DocumentState, change: ItemChange): void {
+  const { item } = change
+  if (state.itemsById.get(item.id) !== item) return
+  if (change.type === 'citeKey') {
+    state.upkeep.byCiteKey.set(item, item.citeKey)
+    dropChildren(state, change.oldValue)
+  }
+  if (change.type === 'field' && change.field.toLowerCase() === 'crossref') {
+    state.upkeep.byCrossref.set(item, item.crossrefKey())
+  }
+  touch(state, item)
+}
+
+function forget(state: DocumentState, item: BibItem): void {
+  const { byCiteKey, byCrossref, kept, texts, textStale, searchStale } = state.upkeep
+  state.itemsById.delete(item.id)
+  byCiteKey.set(item, undefined)
+  byCrossref.set(item, undefined)
+  kept.delete(item)
+  textStale.delete(item)
+  texts.delete(item)
+  searchStale.add(item.id)
+  dropChildren(state, item.citeKey)
+}
+
+function dropKept(state: DocumentState, item: BibItem): void {
+  state.upkeep.kept.delete(item)
+  state.upkeep.searchStale.add(item.id)
+  dropChildren(state, item.citeKey)
+}
+
+function dropChildren(state: DocumentState, citeKey: string): void {
+  for (const child of itemsWithCrossref(state, citeKey)) state.upkeep.kept.delete(child)
+}
+
+function macrosChanged(state: DocumentState): void {
+  for (const item of state.library.items) {
+    if (!item.fieldNames().some(name => isComplex(item.rawValueOfField(name) ?? ''))) continue
+    state.upkeep.byCrossref.set(item, item.crossrefKey())
+    dropKept(state, item)
+  }
+  changed(state)
+}
+
+function changed(state: DocumentState): void {
+  state.revision++
+  state.pdfPathItems = undefined
+}
+
+/** Drawn for every library that is read, so the numbers of the open documents may have gaps. */
+export function nextDocumentId(): string {
+  return `doc-${++documentNumber}`
+}
+
+let documentNumber = 0
+
+/** Entries by a key of theirs, letter case aside. */
+class KeyedEntries {
+  readonly #entries = new Map<string, BibItem[]>()
+  readonly #keys = new Map<BibItem, string>()
+
+  get(key: string): readonly BibItem[] {
+    return this.#entries.get(key.toLowerCase()) ?? []
+  }
+
+  /** Enters the item under its new key; without one it is taken out. */
+  set(item: BibItem, newKey: string | undefined): void {
+    const key = newKey?.toLowerCase()
+    const oldKey = this.#keys.get(item)
+    if (key === oldKey) return
+    if (oldKey !== undefined) {
+      const items = this.#entries.get(oldKey)!
+      if (items.length === 1) this.#entries.delete(oldKey)
+      else items.splice(items.indexOf(item), 1)
+    }
+    if (key === undefined) {
+      this.#keys.delete(item)
+      return
+    }
+    this.#keys.set(item, key)
+    const items = this.#entries.get(key)
+    if (items) items.push(item)
+    else this.#entries.set(key, [item])
+  }
+}

@@ -1,0 +1,168 @@
+import { expect, test } from 'vitest'
+import { encodeTmrlFile, relativePathOf, tmrlFileKey } from '#core/bibtex/attachment.ts'
+import { createBibItem } from '#core/model/item.ts'
+import { sharedTypeManager } from '#core/model/types.ts'
+import { parse } from '#core/bibtex/read.ts'
+import { itemFiles, setAttachment } from './files.ts'
+import { serializeDocument } from './saving.ts'
+import { addItems, createState, fileTier, removeItems } from './state.ts'
+import type { DocumentState } from './state.ts'
+import {
+  beginUndoGroup,
+  endUndoGroup,
+  recognizeText,
+  redo,
+  runInUndoGroup,
+  snapshot,
+  undo,
+  UNDO_LIMIT,
+  undoState,
+} from './undo.ts'
+
+const open = (text: string, path = '/lib/a.bib') => createState(parse(text), 'doc-0', path)
+
+function setField(state: DocumentState, position: number, field: string, value: string, label = 'Set Field') {
+  snapshot(state, label)
+  state.library.items[position]!.setField(field, value)
+}
+
+const titles = (state: DocumentState) => state.library.items.map(item => item.stringValueOfField('title'))
+
+test('undo and redo give back entries, ids, macros and attached files', () => {
+  const state = open(`@string{acm = "ACM"} @misc{a, title = {A}, publisher = acm} @misc{b, title = {B},
+    tmrl-file-1 = {${encodeTmrlFile({ relativePath: 'x.pdf' })}}} @misc{c, title = {C}}`)
+  const ids = state.library.items.map(item => item.id)
+  const [a, b] = ids as [string, string]
+  const before = serializeDocument(state)
+
+  setField(state, 0, 'title', 'A2')
+  snapshot(state, 'Delete Entry')
+  removeItems(state, [state.itemsById.get(b)!])
+  snapshot(state, 'Macro')
+  fileTier(state).define('acm', 'Association')
+  const after = serializeDocument(state)
+
+  expect(undoState(state)).toEqual({ canUndo: true, canRedo: false, undoLabel: 'Macro' })
+  while (undo(state));
+  expect(serializeDocument(state)).toBe(before)
+  expect(state.library.items.map(item => item.id)).toEqual(ids)
+  expect(state.itemsById.get(a)!.stringValueOfField('publisher')).toBe('ACM')
+  expect(itemFiles(state.itemsById.get(b)!, state.library, state.path)[0]!.url).toBe('/lib/x.pdf')
+  expect(undoState(state)).toEqual({ canUndo: false, canRedo: true, redoLabel: 'Set Field' })
+
+  while (redo(state));
+  expect(serializeDocument(state)).toBe(after)
+  expect(state.library.items.map(item => item.id)).toEqual([a, ids[2]])
+  expect(state.itemsById.get(a)!.stringValueOfField('publisher')).toBe('Association')
+  expect(state.dirty).toBe(true)
+})
+
+test('what was read back once is kept as it is, and the rest is read again', () => {
+  const state = open('@misc{a, title = {A}} @inproceedings{b, title = {B}}')
+  setField(state, 0, 'title', 'A2')
+  undo(state)
+  const [a, b] = state.library.items
+  setField(state, 0, 'title', 'A3')
+  b!.removeField('booktitle')
+  undo(state)
+  expect(titles(state)).toEqual(['A', 'B'])
+  expect(state.library.items[0]).not.toBe(a)
+  setField(state, 0, 'title', 'A4')
+  const kept = state.library.items[1]
+  undo(state)
+  expect(state.library.items[1]).toBe(kept)
+  expect(kept!.stringValueOfField('booktitle')).toBe('B')
+  expect(serializeDocument(state)).toContain('booktitle = {B}')
+})
+
+test('keeps 100 steps, which share the texts of what did not change', () => {
+  const state = open('@misc{a, title = {0}} @misc{b, title = {B}}')
+  for (let i = 1; i <= UNDO_LIMIT + 1; i++) setField(state, 0, 'title', String(i))
+  const steps = state.history.undo
+  expect(steps.length).toBe(UNDO_LIMIT)
+  expect(steps[0]!.text.pages[0]![1]).toBe(steps[99]!.text.pages[0]![1])
+  let count = 0
+  while (undo(state)) count++
+  expect(count).toBe(UNDO_LIMIT)
+  expect(titles(state)).toEqual(['1', 'B'])
+})
+
+test('an entry that is too large for BibTeX can be edited, deleted and brought back, but not saved', () => {
+  const state = open('@misc{big, title = {T}}')
+  const big = state.library.items[0]!
+  for (let i = 0; i < 100; i++) big.setField(`Field-${i}`, 'x')
+  expect(() => serializeDocument(state)).toThrow('"big"')
+  snapshot(state, 'Delete Entry')
+  removeItems(state, [big])
+  expect(serializeDocument(state)).toBe('')
+  undo(state)
+  expect(state.library.items[0]!.fieldNames().length).toBe(101)
+})
+
+test('a step without a change is not taken twice; a new one clears redo', () => {
+  const state = open('@misc{a, title = {A}}')
+  setField(state, 0, 'title', 'A')
+  snapshot(state)
+  expect(state.history.undo.length).toBe(1)
+  undo(state)
+  expect(undoState(state).canRedo).toBe(true)
+  setField(state, 0, 'title', 'B')
+  expect(undoState(state).canRedo).toBe(false)
+})
+
+test('a group is one step, also around groups and failures; without a change it is none', () => {
+  const state = open('@misc{a, title = {A}}')
+  setField(state, 0, 'title', 'B')
+  undo(state)
+
+  runInUndoGroup(state, 'Nothing', () => snapshot(state))
+  expect(undoState(state)).toEqual({ canUndo: false, canRedo: true, redoLabel: 'Set Field' })
+
+  expect(() =>
+    runInUndoGroup(state, 'Run Script', () => {
+      runInUndoGroup(state, 'Script', () => setField(state, 0, 'title', 'C'))
+      setField(state, 0, 'year', '2001')
+      throw new Error('script')
+    }),
+  ).toThrow('script')
+  expect(state.history.undo.map(step => step.label)).toEqual(['Run Script'])
+  undo(state)
+  expect(titles(state)).toEqual(['A'])
+
+  beginUndoGroup(state, 'Open')
+  endUndoGroup(state)
+  endUndoGroup(state)
+  setField(state, 0, 'title', 'D')
+  expect(undoState(state).undoLabel).toBe('Set Field')
+})
+
+test('steps taken before the library moved to another folder still name the same attached files', () => {
+  const state = open('@misc{a}')
+  const item = state.library.items[0]!
+  setAttachment(state.library, item, 'Tmrl-File-1', { relativePath: 'papers/x.pdf' })
+  setField(state, 0, 'title', 'A')
+  state.path = '/other/a.bib'
+  undo(state)
+  const record = state.library.tmrlFiles.get(tmrlFileKey(item.id, 'Tmrl-File-1'))!
+  expect(relativePathOf(record)).toBe('../lib/papers/x.pdf')
+  expect(itemFiles(state.library.items[0]!, state.library, state.path)[0]!.url).toBe('/lib/papers/x.pdf')
+})
+
+test('entries added in the middle and moved about are written in their order', () => {
+  const state = open('@misc{a} @misc{b} @misc{c}')
+  serializeDocument(state)
+  addItems(state, [createBibItem({ citeKey: 'new' }, sharedTypeManager)], 1)
+  removeItems(state, [state.library.items[2]!])
+  expect(serializeDocument(state).match(/(?<=\{)\w+/g)).toEqual(['a', 'new', 'c'])
+})
+
+test('undo in a file that the program wrote leaves unchanged entries alone', () => {
+  const text = serializeDocument(open('@misc{a, title = {A & B}} @misc{b}'))
+  const state = open(text)
+  recognizeText(state, text)
+  const b = state.library.items[1]
+  setField(state, 0, 'title', 'C')
+  undo(state)
+  expect(titles(state)).toEqual(['A \\& B', ''])
+  expect(state.library.items[1]).toBe(b)
+})

@@ -1,0 +1,286 @@
+/**
+ * Undo and redo. A step holds the library as text, one text for each entry, and shares what didn't change with the step
+ * before: at 20,000 entries a step costs a list of references. Restoring reads the text again, but only of those entries
+ * that are not the same already.
+ */
+import { BOOKTITLE_DUP_TYPES } from '#core/model/item.ts'
+import type { BibItem } from '#core/model/item.ts'
+import { parse } from '#core/bibtex/read.ts'
+import type { BibLibrary } from '#core/bibtex/read.ts'
+import { ENTRY_SEPARATOR, serializeAround, serializeEntry } from '#core/bibtex/write.ts'
+import { tmrlFileKey } from '#core/bibtex/attachment.ts'
+import type { UndoState } from '#core/shared/contract.ts'
+import { documentFolder, rebasedAttachments, setAttachment } from './files.ts'
+import { nextDocumentId, replaceLibrary } from './state.ts'
+import type { DocumentState } from './state.ts'
+
+/** The text of a library in pieces that steps share. Joined, they are the whole file. */
+export interface LibraryText {
+  /** What stands before and after the entries. */
+  readonly head: string
+  readonly tail: string
+  /** The entries in library order: a changed one costs a step a page, and not a list of them all. */
+  readonly pages: readonly Page[]
+}
+
+type Page = readonly EntryText[]
+
+export interface EntryText {
+  readonly id: string
+  readonly text: string
+  /** The entry that has this text was read from it, and is what any other reading would give. */
+  wasRead: boolean
+}
+
+const PAGE_SIZE = 256
+
+interface UndoStep {
+  label: string
+  text: LibraryText
+  /** The folder from which the paths of attached files were relative. */
+  folder: string | undefined
+}
+
+interface UndoGroup {
+  before: LibraryText
+  redoBefore: UndoStep[]
+  pushed: boolean
+}
+
+export interface UndoHistory {
+  /** Oldest first. */
+  undo: UndoStep[]
+  /** The next one last. */
+  redo: UndoStep[]
+  /** Open groups, innermost last. While there is one, operations take no steps of their own. */
+  groups: UndoGroup[]
+}
+
+export const UNDO_LIMIT = 100
+
+/** Records an undo step, which the Edit menu shows as "Undo " and the label. Every operation begins with it. */
+export function snapshot(state: DocumentState, label = 'Edit'): boolean {
+  const { undo, groups } = state.history
+  if (groups.length) return false
+  const text = libraryText(state)
+  const top = undo.at(-1)
+  if (top && sameText(top.text, text)) return false
+  undo.push({ label, text, folder: documentFolder(state.path) })
+  if (undo.length > UNDO_LIMIT) undo.shift()
+  state.history.redo = []
+  return true
+}
+
+/** Until `endUndoGroup`, everything that is done to the document becomes one step. Groups nest. */
+export function beginUndoGroup(state: DocumentState, label: string): void {
+  const before = libraryText(state)
+  const redoBefore = state.history.redo
+  const pushed = snapshot(state, label)
+  state.history.groups.push({ before, redoBefore, pushed })
+}
+
+export function endUndoGroup(state: DocumentState): void {
+  const { history } = state
+  const group = history.groups.pop()
+  if (!group || !sameText(libraryText(state), group.before)) return
+  if (group.pushed) history.undo.pop()
+  history.redo = group.redoBefore
+}
+
+export function runInUndoGroup<T>(state: DocumentState, label: string, body: () => T): T {
+  beginUndoGroup(state, label)
+  try {
+    return body()
+  } finally {
+    endUndoGroup(state)
+  }
+}
+
+export function undoState(state: DocumentState): UndoState {
+  const undo = state.history.undo.at(-1)
+  const redo = state.history.redo.at(-1)
+  return {
+    canUndo: !!undo,
+    canRedo: !!redo,
+    ...(undo && { undoLabel: undo.label }),
+    ...(redo && { redoLabel: redo.label }),
+  }
+}
+
+/** Answers whether there was a step. */
+export function undo(state: DocumentState): boolean {
+  return travel(state, state.history.undo, state.history.redo)
+}
+
+export function redo(state: DocumentState): boolean {
+  return travel(state, state.history.redo, state.history.undo)
+}
+
+function travel(state: DocumentState, from: UndoStep[], to: UndoStep[]): boolean {
+  const step = from.at(-1)
+  if (!step) return false
+  const now: UndoStep = { label: step.label, text: libraryText(state), folder: documentFolder(state.path) }
+  restore(state, step)
+  from.pop()
+  to.push(now)
+  return true
+}
+
+function restore(state: DocumentState, { text, folder }: UndoStep): void {
+  const { texts, searchStale } = state.upkeep
+  const entries = text.pages.flat()
+  const present = entries.map(entry => {
+    const item = state.itemsById.get(entry.id)
+    return item && texts.get(item) === entry ? item : undefined
+  })
+  const staying = present.map((item, i) => (entries[i]!.wasRead ? item : undefined))
+  // The same text is found by the same words, unless a macro in it changed.
+  const indexed = text.head === state.upkeep.text.head ? present.filter(item => item && !searchStale.has(item.id)) : []
+  const changed = entries.filter((_, i) => !staying[i])
+  const library = parse(joinText(text.head, changed, text.tail))
+  if (library.items.length === changed.length) {
+    library.items.forEach((item, i) => giveId(item, changed[i]!.id, library))
+    const read = library.items.values()
+    library.items = staying.map(item => (item ? keepItem(item, state.library, library) : read.next().value!))
+    nextDocumentId()
+    replaceLibrary(state, library)
+    rememberText(state, text, entries)
+    for (const item of indexed) if (item) searchStale.delete(item.id)
+  } else {
+    // An entry reads as more than one or as none: the ids no longer tell which is which.
+    rebuildFromText(state, joinText(text.head, entries, text.tail))
+  }
+  for (const { item, field, record } of rebasedAttachments(state.library, folder, documentFolder(state.path))) {
+    setAttachment(state.library, item, field, record)
+  }
+  state.dirty = true
+}
+
+/** Replaces all that is known of the document by what the text reads as. Its entries get new item ids. */
+export function rebuildFromText(state: DocumentState, text: string): void {
+  const library = parse(text)
+  nextDocumentId()
+  replaceLibrary(state, library)
+}
+
+/** Moves an entry that is the same already, with the records of its attached files, into the library read anew. */
+function keepItem(item: BibItem, from: BibLibrary, to: BibLibrary): BibItem {
+  item.setMacroResolver(to.macroResolver)
+  if (from.tmrlFiles.size) {
+    for (const name of item.fieldNames()) {
+      const key = tmrlFileKey(item.id, name)
+      const record = from.tmrlFiles.get(key)
+      if (record) to.tmrlFiles.set(key, record)
+    }
+  }
+  return item
+}
+
+/** Gives an entry the id it had, under which its attached files are then found too. */
+function giveId(item: BibItem, id: string, library: BibLibrary): void {
+  if (library.tmrlFiles.size) {
+    for (const name of item.fieldNames()) {
+      const record = library.tmrlFiles.get(tmrlFileKey(item.id, name))
+      if (!record) continue
+      library.tmrlFiles.delete(tmrlFileKey(item.id, name))
+      library.tmrlFiles.set(tmrlFileKey(id, name), record)
+    }
+  }
+  item.reassignId(id)
+}
+
+/** The restored text is the text of the restored entries, so none has to be written for it. */
+function rememberText({ library, upkeep }: DocumentState, text: LibraryText, entries: readonly EntryText[]): void {
+  upkeep.text = text
+  upkeep.reordered = false
+  upkeep.textStale.clear()
+  library.items.forEach((item, i) => {
+    const entry = entries[i]!
+    entry.wasRead = true
+    upkeep.texts.set(item, entry)
+    // Reading gives a paper without a booktitle one.
+    if (BOOKTITLE_DUP_TYPES.has(item.type) && !entry.text.includes('\tbooktitle = ')) upkeep.textStale.add(item)
+  })
+}
+
+/** The library as text. Only what changed since the last call is written anew. */
+export function libraryText(state: DocumentState): LibraryText {
+  const { library, upkeep } = state
+  const { items } = library
+  const { text: last, textStale } = upkeep
+  const { head, tail } = serializeAround(library)
+  if (!textStale.size && !upkeep.reordered && last.head === head && last.tail === tail) return last
+
+  for (const item of textStale) writeEntry(state, item)
+  let pages = [...last.pages]
+  if (upkeep.reordered) {
+    pages = inPages(items.map(item => upkeep.texts.get(item)!))
+  } else {
+    const places = textStale.size > 100 ? new Map(items.map((item, i) => [item, i])) : undefined
+    for (const item of textStale) {
+      const place = places?.get(item) ?? items.indexOf(item)
+      const number = Math.floor(place / PAGE_SIZE)
+      pages[number] = pages[number]!.with(place % PAGE_SIZE, upkeep.texts.get(item)!)
+    }
+  }
+  textStale.clear()
+  upkeep.reordered = false
+  // A head or tail that is equal but a text of its own would be kept once for each step.
+  upkeep.text = { head: head === last.head ? last.head : head, tail: tail === last.tail ? last.tail : tail, pages }
+  return upkeep.text
+}
+
+/** Writes some of the entries that the first snapshot needs. Answers whether there are more. */
+export function writeAhead(state: DocumentState): boolean {
+  const { textStale, reordered } = state.upkeep
+  let count = 0
+  if (reordered) {
+    for (const item of textStale) {
+      if (++count > PAGE_SIZE) return true
+      writeEntry(state, item)
+      textStale.delete(item)
+    }
+  }
+  return false
+}
+
+/**
+ * A file that this program wrote gives its own text again: then undo need not read any entry anew that didn't change.
+ */
+export function recognizeText(state: DocumentState, source: string): void {
+  if (wholeText(state) !== source) return
+  for (const entry of state.upkeep.text.pages.flat()) entry.wasRead = true
+}
+
+/** Undo takes entries of any size: only a file has to be one that BibTeX reads. */
+function writeEntry({ library, upkeep }: DocumentState, item: BibItem): void {
+  const text = serializeEntry(item, library.tmrlFiles, Infinity)
+  upkeep.texts.set(item, { id: item.id, text, wasRead: false })
+}
+
+function inPages(entries: readonly EntryText[]): Page[] {
+  const pages: Page[] = []
+  for (let i = 0; i < entries.length; i += PAGE_SIZE) pages.push(entries.slice(i, i + PAGE_SIZE))
+  return pages
+}
+
+export function wholeText(state: DocumentState): string {
+  const { head, pages, tail } = libraryText(state)
+  return joinText(head, pages.flat(), tail)
+}
+
+function joinText(head: string, entries: readonly EntryText[], tail: string): string {
+  return head + entries.map(entry => entry.text).join(ENTRY_SEPARATOR) + tail
+}
+
+function sameText(a: LibraryText, b: LibraryText): boolean {
+  const samePage = (page: Page, other: Page | undefined) =>
+    page === other || (page.length === other?.length && page.every((entry, i) => entry.text === other[i]!.text))
+  return (
+    a === b ||
+    (a.head === b.head &&
+      a.tail === b.tail &&
+      a.pages.length === b.pages.length &&
+      a.pages.every((page, i) => samePage(page, b.pages[i])))
+  )
+}

@@ -1,0 +1,312 @@
+// What windows see of entries: a row of the table, the detail of one entry with its preview card and panels, and the
+// record that the citation processor formats.
+
+import { complexValueToBibTeX } from '#core/model/values.ts'
+import { COLOR_FIELD, colorFieldToHex } from '#core/model/colors.ts'
+import type { BibItem } from '#core/model/item.ts'
+import { sharedTypeManager } from '#core/model/types.ts'
+import type { PersonName } from '#core/names/person.ts'
+import type { EditOutcome, FieldKind, FieldView, ItemDetail, PublicationRow } from '#core/shared/contract.ts'
+import { splitKeywords } from '#core/groups/groups.ts'
+import { toDisplay } from '#core/tex/display.ts'
+import { itemFiles, TMRL_FILE_RE, URL_FIELDS_LOCAL, URL_FIELDS_REMOTE } from './files.ts'
+import { panelIconSvg } from './icons.ts'
+import {
+  ABSTRACT_COMPRESSED_FIELD,
+  ABSTRACT_FIELD,
+  ANNOTATION_FIELD,
+  COMPRESSED_FIELD,
+  escapeAttr as escapeHtml,
+  readAbstract,
+  readAnnotation,
+  renderMarkdown,
+  renderNotes,
+} from './notes.ts'
+import { renderPanels } from './panels.ts'
+import { itemForCiteKey, perEntry, type DocumentState, type StoreContext } from './state.ts'
+
+const shown = (item: BibItem, field: string): string => toDisplay(item.stringValueOfField(field, true))
+const stored = (item: BibItem, field: string): string => item.stringValueOfField(field, true).trim()
+
+// ---- Rows
+
+/** "A", "A and B", "A, B and C et al."; the editors stand in for missing authors. */
+export function formatAuthorsDisplay(item: BibItem): string {
+  const own = item.parsedAuthorField('Author', true)
+  const { authors, hasOthers } = own.authors.length ? own : item.parsedAuthorField('Editor', true)
+  const names = authors.map(person => toDisplay(person.displayName))
+  const last = names.pop()
+  const line = names.length ? `${names.join(', ')} and ${last}` : (last ?? '')
+  return hasOthers ? `${line} et al.`.trim() : line
+}
+
+export function attachmentCountOf(item: BibItem): number {
+  const managed = item.fieldNames().filter(name => TMRL_FILE_RE.test(name)).length
+  return managed + (item.stringValueOfField('Local-Url').trim() ? 1 : 0)
+}
+
+/** 1 read, -1 unread, 0 not said. */
+export function readStateOf(item: BibItem): number {
+  const text = item.stringValueOfField('Read').trim().toLowerCase()
+  return text === '' ? 0 : ['yes', 'true', '1', 'on'].includes(text) ? 1 : -1
+}
+
+export function toPublicationRow(item: BibItem): PublicationRow {
+  const rating = Number.parseInt(item.stringValueOfField('Rating'), 10) || 0
+  const color = colorFieldToHex(item.stringValueOfField(COLOR_FIELD))
+  return {
+    id: item.id,
+    citeKey: item.citeKey,
+    type: item.type,
+    authorsDisplay: formatAuthorsDisplay(item),
+    title: shown(item, 'Title'),
+    year: item.stringValueOfField('Year', true),
+    hasKeywords: item.stringValueOfField('Keywords').trim() !== '',
+    hasAnnotation: readAnnotation(item).trim() !== '',
+    attachmentCount: attachmentCountOf(item),
+    read: readStateOf(item),
+    rating: Math.min(5, Math.max(0, rating)),
+    ...(color && { color }),
+  }
+}
+
+const rowOf = perEntry(toPublicationRow)
+const extendedRow = perEntry((): { fields: string; row?: PublicationRow } => ({ fields: '' }))
+
+/** The entry's row, with the texts of the extra columns that are asked for; the same record until something changes. */
+export function publicationRow(state: DocumentState, item: BibItem, extraFields: string[] = []): PublicationRow {
+  const row = rowOf(state, item)
+  if (!extraFields.length) return row
+  const last = extendedRow(state, item)
+  const fields = extraFields.join('\n')
+  if (!last.row || last.fields !== fields) {
+    last.fields = fields
+    last.row = { ...row, extra: Object.fromEntries(extraFields.map(field => [field, shown(item, field)])) }
+  }
+  return last.row
+}
+
+// ---- Detail
+
+export function fieldKindOf(name: string): FieldKind {
+  if (name.toLowerCase() === 'keywords') return 'keywords'
+  if (sharedTypeManager.isRatingField(name)) return 'rating'
+  if (sharedTypeManager.isBooleanField(name)) return 'boolean'
+  if (sharedTypeManager.isTriStateField(name)) return 'triState'
+  if (sharedTypeManager.isCitationField(name)) return 'citation'
+  if (sharedTypeManager.isPersonField(name)) return 'person'
+  return sharedTypeManager.isURLField(name) ? 'url' : 'plain'
+}
+
+/** Links are shown as they are stored. */
+export function fieldDisplayValue(name: string, text: string): string {
+  const key = name.toLowerCase()
+  return URL_FIELDS_LOCAL.has(key) || URL_FIELDS_REMOTE.has(key) ? text : toDisplay(text)
+}
+
+/** The entry's own value as an editor shows it: a macro by its name. */
+export function rawFieldText(item: BibItem, name: string): string {
+  const value = item.rawValueOfField(name)
+  return value === undefined || typeof value === 'string' ? (value ?? '') : complexValueToBibTeX(value)
+}
+
+const HIDDEN = new Set([ANNOTATION_FIELD, COMPRESSED_FIELD, COLOR_FIELD].map(name => name.toLowerCase()))
+const ABSTRACTS = [ABSTRACT_FIELD, ABSTRACT_COMPRESSED_FIELD].map(name => name.toLowerCase())
+
+/** The entry's own fields, then those that it inherits. The abstract is one line, whatever its form. */
+function fieldViews(item: BibItem): FieldView[] {
+  const required = new Set(sharedTypeManager.requiredFieldsForType(item.type).map(name => name.toLowerCase()))
+  const views: FieldView[] = []
+  const listed = new Set<string>()
+  const add = (name: string, value: string, rawValue: string, isInherited: boolean) => {
+    const view = { name, value: fieldDisplayValue(name, value), rawValue, isInherited }
+    views.push({ ...view, kind: fieldKindOf(name), required: required.has(name.toLowerCase()) })
+  }
+  const addFrom = (source: BibItem, isInherited: boolean) => {
+    for (const name of source.fieldNames()) {
+      const key = name.toLowerCase()
+      if (listed.has(key) || (isInherited && !item.isFieldInherited(name))) continue
+      listed.add(key)
+      if (HIDDEN.has(key) || TMRL_FILE_RE.test(name)) continue
+      if (!ABSTRACTS.includes(key)) {
+        add(name, item.stringValueOfField(name, isInherited), rawFieldText(source, name), isInherited)
+        continue
+      }
+      for (const form of ABSTRACTS) listed.add(form)
+      const abstract = readAbstract(item, isInherited)
+      if (abstract || !isInherited) add(ABSTRACT_FIELD, abstract, abstract, isInherited)
+    }
+  }
+  addFrom(item, false)
+  const parent = item.crossrefParent()
+  if (parent) addFrom(parent, true)
+  return views
+}
+
+type FileChipLabel = (count: number) => string
+const englishFileCount: FileChipLabel = count => `${count} ${count === 1 ? 'file' : 'files'}`
+
+/** The card of an entry; nothing when there is nothing to show on it. Its data attributes name what a click does. */
+export function buildPreviewHtml(
+  item: BibItem,
+  fileCount: number,
+  fileChipLabel: FileChipLabel = englishFileCount,
+): string | undefined {
+  const title = shown(item, 'Title')
+  const authors = formatAuthorsDisplay(item)
+  const journal = shown(item, 'Journal') || shown(item, 'Booktitle')
+  const year = item.stringValueOfField('Year', true)
+  if (!title && !authors && !journal && !year) return undefined
+
+  const element = (name: string, className: string, content: string) =>
+    content && `<${name} class="tq-card__${className}">${content}</${name}>`
+  const venue = [
+    journal && `<span class="tq-card__journal">${escapeHtml(journal)}</span>`,
+    ...(['vol', 'pp'] as const).map(label => {
+      const text = label === 'vol' ? item.stringValueOfField('Volume', true) : shown(item, 'Pages')
+      return text && `<span>${label}.&nbsp;${escapeHtml(text)}</span>`
+    }),
+    year && `<span class="tq-card__year">${escapeHtml(year)}</span>`,
+  ].filter(Boolean)
+
+  const chip = (kind: string, action: string, label: string) =>
+    `<button type="button" class="tq-chip tq-chip--${kind}" ${action}>${label}</button>`
+  const opens = (url: string) => `data-open-url="${escapeHtml(url)}"`
+  const doi = stored(item, 'Doi')
+  const url = stored(item, 'Url')
+  const chips = [
+    doi && chip('doi', opens(doi), `DOI ${escapeHtml(doi)}`),
+    url && chip('url', opens(url), 'URL'),
+    fileCount > 0 &&
+      chip('files', 'data-open-files="1"', `${panelIconSvg('paperclip')} ${escapeHtml(fileChipLabel(fileCount))}`),
+  ].filter(Boolean)
+
+  const keywords = splitKeywords(item.stringValueOfField('Keywords', true))
+  const tags = keywords.map(keyword => `<span class="tq-tag">${escapeHtml(keyword)}</span>`)
+  return [
+    `<article class="tq-card" data-type="${escapeHtml(item.type)}">`,
+    element('div', 'type', escapeHtml(item.type)),
+    element('h1', 'title', escapeHtml(title)),
+    element('p', 'authors', escapeHtml(authors)),
+    element('p', 'venue', venue.join('<span class="tq-card__sep">·</span>')),
+    element('div', 'chips', chips.join('')),
+    element('div', 'tags', tags.join('')),
+    element('div', 'abstract', renderMarkdown(readAbstract(item))),
+    `<p class="tq-card__citekey">${escapeHtml(item.citeKey)}</p>`,
+    '</article>',
+  ].join('')
+}
+
+/** Everything a window shows of the entry, its panels included. */
+export function detailFor(state: DocumentState, { editConfig }: StoreContext, item: BibItem): ItemDetail {
+  const { renderCite, renderBibliography, citationAutolink: autolink, fileChipLabel } = editConfig
+  const styleId = editConfig.inlineCiteStyle || editConfig.defaultCiteStyle
+  const resolve = (citeKey: string) => {
+    const cited = itemForCiteKey(state, citeKey.trim())
+    return cited && cslItemOf(state, cited)
+  }
+  const files = itemFiles(item, state.library, state.path)
+  const notesRaw = readAnnotation(item)
+  const abstractRaw = readAbstract(item)
+  const previewHtml = buildPreviewHtml(item, files.filter(({ kind }) => kind === 'file').length, fileChipLabel)
+  const detail: ItemDetail = {
+    id: item.id,
+    citeKey: item.citeKey,
+    type: item.type,
+    fields: fieldViews(item),
+    files,
+    ...(previewHtml && { previewHtml }),
+    notesRaw,
+    notesHtml: renderNotes(
+      notesRaw,
+      key => !!itemForCiteKey(state, key),
+      renderCite && (command => renderCite(command, resolve, styleId, autolink)),
+      renderBibliography && (keys => renderBibliography(keys, resolve, styleId, autolink)),
+    ),
+    abstractRaw,
+    abstractHtml: renderMarkdown(abstractRaw),
+  }
+  return { ...detail, ...renderPanels(detail, state.documentId, editConfig.defaultCiteStyle, editConfig) }
+}
+
+/** The answer of every command that changed one entry. */
+export function dirtyDetail(state: DocumentState, context: StoreContext, item: BibItem): EditOutcome {
+  state.dirty = true
+  return { dirty: true, affectedItemId: item.id, detail: detailFor(state, context, item) }
+}
+
+// ---- For the citation processor
+
+export interface CslName {
+  family?: string
+  given?: string
+  'non-dropping-particle'?: string
+  suffix?: string
+  literal?: string
+}
+
+export interface CslItem {
+  id: string
+  type: string
+  title?: string
+  'container-title'?: string
+  volume?: string
+  issue?: string
+  page?: string
+  publisher?: string
+  'publisher-place'?: string
+  DOI?: string
+  URL?: string
+  abstract?: string
+  author?: CslName[]
+  editor?: CslName[]
+  issued?: { 'date-parts': number[][] }
+}
+
+const CSL_TYPE: Record<string, string> = {
+  article: 'article-journal',
+  book: 'book',
+  inbook: 'chapter',
+  incollection: 'chapter',
+  inproceedings: 'paper-conference',
+  conference: 'paper-conference',
+  proceedings: 'book',
+  phdthesis: 'thesis',
+  mastersthesis: 'thesis',
+  techreport: 'report',
+  manual: 'book',
+  misc: 'document',
+  unpublished: 'manuscript',
+  booklet: 'pamphlet',
+}
+
+const withoutEmpty = <T extends object>(record: T): T =>
+  Object.fromEntries(Object.entries(record).filter(([, value]) => value && (value as string).length !== 0)) as T
+
+export function toCslName({ last, first, von, jr, name }: PersonName): CslName {
+  const parts = { given: toDisplay(first), 'non-dropping-particle': toDisplay(von), suffix: toDisplay(jr) }
+  return withoutEmpty(last ? { family: toDisplay(last), ...parts } : { ...parts, literal: toDisplay(name) })
+}
+
+export function toCslItem(item: BibItem): CslItem {
+  const year = Number.parseInt(stored(item, 'Year'), 10)
+  return withoutEmpty<CslItem>({
+    id: item.citeKey || item.id,
+    type: (Object.hasOwn(CSL_TYPE, item.type) && CSL_TYPE[item.type]) || 'document',
+    title: shown(item, 'Title'),
+    'container-title': shown(item, 'Journal') || shown(item, 'Booktitle'),
+    volume: stored(item, 'Volume'),
+    issue: stored(item, 'Number'),
+    page: shown(item, 'Pages').replaceAll('--', '–'),
+    publisher: shown(item, 'Publisher'),
+    'publisher-place': shown(item, 'Address'),
+    DOI: stored(item, 'Doi'),
+    URL: stored(item, 'Url'),
+    abstract: toDisplay(readAbstract(item)),
+    author: item.authors().map(toCslName),
+    editor: item.editors().map(toCslName),
+    ...(Number.isNaN(year) ? {} : { issued: { 'date-parts': [[year]] } }),
+  })
+}
+
+export const cslItemOf = perEntry(toCslItem)
