@@ -1,0 +1,65 @@
+import { expect, test } from 'vitest'
+import { parse } from '#core/bibtex/read.ts'
+import { toCslItem, type CslItem } from '../store/views.ts'
+import { authorNames, formatCitation, formatReferences, renderBibliography, renderCite } from './citations.ts'
+import { htmlToRtf, wrapRtf } from './rtf.ts'
+import { htmlToPlain } from '../exports.ts'
+
+const library = (text: string) => new Map(parse(text).items.map(item => [item.citeKey, toCslItem(item)]))
+const works = library(`
+@article{a, author={Smith, John and Doe, Ann}, year=2020, title={On things}, journal={Journal of Things}, volume=12, number=3, pages={1--5}}
+@book{b, author={M{\\"u}ller, H.}, year=2019, title={Book title}, volume=2, url={https://x.org/?a=1&b=2/}}
+@misc{x"y"<z, author={{W<b>HO}}, title={Raw <u>&</u> co}}
+`)
+const resolve = (key: string): CslItem | undefined => works.get(key)
+
+test('an article in APA', () => {
+  expect(htmlToPlain(formatCitation(works.get('a')!, 'apa'))).toBe(
+    'Smith, J., & Doe, A. (2020). On things. Journal of Things, 12(3), 1–5.',
+  )
+})
+
+const cited = (html: string, key = 'a') => `<span class="tq-icite" data-cite="${key}">${html}</span>`
+const missing = (key: string) =>
+  `<span class="tq-icite tq-icite--missing" title="No entry for this cite key">?${key}</span>`
+
+test.each([
+  ['\\citep[see][p. 4]{b,zz}', `${cited('(see Müller, 2019, p. 4)', 'b')} ${missing('zz')}`],
+  ['\\citet[p. 4]{a}', cited('Smith &amp; Doe (2020, p. 4)')],
+  ['\\citet{a,b}', cited('Müller (2019); Smith &amp; Doe (2020)', 'a,b')],
+  ['\\citeauthor{a}', cited('Smith and Doe')],
+  ['\\nocite{a}', ''],
+  ['\\cite{}', missing('')],
+  ['\\citep{y"<}', missing('y&quot;&lt;')],
+])('%s', (command, html) => expect(renderCite(command, resolve, 'apa')).toBe(html))
+
+test('what a library holds never becomes a tag or an attribute', () => {
+  const html = formatCitation(works.get('x"y"<z')!, 'apa') + renderBibliography(['x"y"<z'], resolve, 'vancouver')
+  expect(html).not.toMatch(/<z|"y"|<b>|<u>/)
+})
+
+test('names in et al. and in full', () => {
+  const item = { author: ['A', 'B', 'C'].map(family => ({ family })) } as CslItem
+  expect([authorNames(item, false), authorNames(item, true)]).toEqual(['A et al.', 'A, B, and C'])
+})
+
+test('a numeric style counts through the list, however long', async () => {
+  const items = Array.from({ length: 45 }, (_, i) => ({ ...works.get(i % 2 ? 'a' : 'b')! }))
+  const numbers = (await formatReferences(items, 'vancouver')).map(html => Number.parseInt(htmlToPlain(html), 10))
+  expect(numbers).toEqual(items.map((_, i) => i + 1))
+})
+
+test('addresses become links, escaped once', () => {
+  const html = formatCitation(works.get('b')!, 'apa', true)
+  expect(html).toContain(
+    '<a class="tq-mdlink" data-open-url="https://x.org/?a=1&amp;b=2/" title="https://x.org/?a=1&amp;b=2/">https://x.org/?a=1&amp;b=2/</a>',
+  )
+})
+
+test('rich text keeps italics, blanks and letters', () => {
+  const rtf = htmlToRtf(formatCitation({ ...works.get('b')!, URL: '' }, 'apa'))
+  expect(rtf).toBe('M\\u252?ller, H. (2019). \\i Book title\\i0  (Vol. 2).\\par')
+  expect(htmlToRtf('<div>\n  A{b}\\c&#233; <b>Work</b>.\n</div>')).toBe('A\\{b\\}\\\\c\\u233? \\b Work\\b0 .\\par')
+  expect(htmlToRtf('😀<b>x<')).toBe('\\u-10179?\\u-8704?\\b x')
+  expect(wrapRtf(['a', 'b'])).toBe('{\\rtf1\\ansi\\deff0{\\fonttbl{\\f0 Helvetica;}}\\fs24\na\\par\nb\n}')
+})

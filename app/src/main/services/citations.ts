@@ -1,0 +1,161 @@
+// Citations: one entry as a reference, the cite commands that people write in notes, and the reference list of a note.
+// What comes from a user or a library is escaped here, for the HTML goes into panels as it is.
+
+import { setImmediate } from 'node:timers/promises'
+import { decodeHTML } from 'entities'
+import { find } from 'linkifyjs'
+import { escapeAttr as escapeHtml, parseCite, type CiteCommand } from '../store/notes.ts'
+import type { CslResolver } from '../store/state.ts'
+import type { CslItem } from '../store/views.ts'
+import { bibliography, citation, isNumeric, numberedReferences, type Format } from './cslProcessor.ts'
+
+/** One entry as a reference of the style. */
+export function formatCitation(item: CslItem, styleId: string, autolink = false): string {
+  const html = bibliography([item], styleId, 'html')
+  return autolink ? autolinkCitationHtml(html) : html
+}
+
+/** The entries as a list of references in their own order. It pauses, for a long list takes minutes. */
+export async function formatReferences(
+  items: CslItem[],
+  styleId: string,
+  onProgress: (done: number) => void = () => {},
+): Promise<string[]> {
+  const references: string[] = []
+  // Alone, every reference would be number 1.
+  const steps = isNumeric(styleId)
+    ? numberedReferences(items, styleId)
+    : items.values().map(item => [formatCitation(item, styleId)])
+  let last = Date.now()
+  for (const step of steps) {
+    references.push(...step)
+    if (Date.now() - last < 50) continue
+    onProgress(references.length)
+    await setImmediate()
+    last = Date.now()
+  }
+  return references
+}
+
+export const cslBibliography = (items: CslItem[], styleId: string, format: Format = 'text'): string =>
+  bibliography(items, styleId, format)
+
+/** "First", "First and Second", "First et al."; with `all`, everybody. */
+export function authorNames({ author, editor }: CslItem, all: boolean): string {
+  const people = author?.length ? author : (editor ?? [])
+  const names = people.map(({ family, literal, given }) => family || literal || given || '').filter(Boolean)
+  if (names.length > 2 && !all) return `${names[0]} et al.`
+  if (names.length < 3) return names.join(' and ')
+  return `${names.slice(0, -1).join(', ')}, and ${names.at(-1)}`
+}
+
+const withNotes = (text: string, prenote: string, postnote: string): string =>
+  `${prenote && `${prenote} `}${text}${postnote && `, ${postnote}`}`
+
+/** "(Smith, 2020)" with notes: "(see Smith, 2020, p. 4)". */
+export const withParenNotes = (paren: string, prenote: string, postnote: string): string =>
+  prenote || postnote ? paren[0] + withNotes(paren.slice(1, -1), prenote, postnote) + paren.at(-1) : paren
+
+/** "(Smith, 2020; Doe, 2019)" as it stands in a sentence: "Smith (2020); Doe (2019)". */
+export function toTextual(paren: string, prenote: string, postnote: string): string {
+  const inner = paren.replace(/^\(/, '').replace(/\)$/, '')
+  if (!/\d{4}/.test(inner)) return withParenNotes(paren, prenote, postnote)
+  const works = inner.split(';').map(work => {
+    const [, name, years] = /^(.*?),?\s*(\d{4}[a-z]?(?:,\s*\d{4}[a-z]?)*)\s*$/.exec(work.trim()) ?? []
+    return years ? `${name!.trim()} (${years})` : work.trim()
+  })
+  const text = works.join('; ')
+  const noted = postnote ? text.replace(/\)\s*$/, () => `, ${postnote})`) : text
+  return prenote ? `${prenote} ${noted}` : noted
+}
+
+export interface CitationOptions {
+  mode?: string
+  textual?: boolean
+  allAuthors?: boolean
+  prenote?: string
+  postnote?: string
+  format?: Format
+}
+
+/** One citation of the items in running text. */
+export function cslCitation(items: CslItem[], styleId: string, options: CitationOptions = {}): string {
+  const { allAuthors = false, prenote = '', postnote = '', format = 'text' } = options
+  const mode = options.mode ?? (options.textual ? 'textual' : 'parenthetical')
+  if (!items.length) return ''
+  if (mode === 'author') {
+    const text = withNotes(namesOf(items, allAuthors), prenote, postnote)
+    return format === 'html' ? escapeHtml(text) : text
+  }
+  const paren = citation(items, styleId, format)
+  return mode === 'textual' ? toTextual(paren, prenote, postnote) : withParenNotes(paren, prenote, postnote)
+}
+
+const namesOf = (items: CslItem[], all: boolean): string =>
+  items
+    .map(item => authorNames(item, all))
+    .filter(Boolean)
+    .join('; ')
+
+// ---- In notes
+
+export const missingMarker = (key: string): string =>
+  `<span class="tq-icite tq-icite--missing" title="No entry for this cite key">?${escapeHtml(key)}</span>`
+
+/** The references of a bibliography without the blocks around and inside them. */
+function inlineReferences(html: string): string {
+  const references = html.split(/<div class="csl-entry"[^>]*>/).slice(1)
+  return (references.length ? references : [html]).map(text => text.replace(/<\/?div[^>]*>/g, '').trim()).join('; ')
+}
+
+export function formatInlineCitation(command: CiteCommand, resolve: CslResolver, styleId: string): string {
+  const { kind, keys, keyString, allAuthors, prenote, postnote } = command
+  if (kind === 'nocite') return ''
+  const found = keys.flatMap(key => {
+    const item = resolve(key)
+    return item ? [{ key, item }] : []
+  })
+  const missing = keys.filter(key => !resolve(key)).map(missingMarker)
+  if (!found.length) return missing.join(' ') || missingMarker(keyString)
+  const items = found.map(({ item }) => item)
+  const html =
+    kind === 'full'
+      ? inlineReferences(bibliography(items, styleId, 'html'))
+      : escapeHtml(cslCitation(items, styleId, { mode: kind, allAuthors, prenote, postnote }))
+  const cited = escapeHtml(found.map(({ key }) => key).join(','))
+  return [`<span class="tq-icite" data-cite="${cited}">${html}</span>`, ...missing].join(' ')
+}
+
+/** A cite command of a note as HTML. */
+export function renderCite(raw: string, resolve: CslResolver, styleId: string, autolink = false): string {
+  const command = parseCite(raw)
+  const html = command ? formatInlineCitation(command, resolve, styleId) : escapeHtml(raw)
+  return autolink ? autolinkCitationHtml(html) : html
+}
+
+/** The list of the works that a note cites, each once. */
+export function renderBibliography(keys: string[], resolve: CslResolver, styleId: string, autolink = false): string {
+  const once = new Map(keys.map(key => [key.toLowerCase(), key]))
+  const items = [...once.values()].flatMap(key => resolve(key) ?? [])
+  if (!items.length) return ''
+  const html = bibliography(items, styleId, 'html')
+  return `<div class="tq-references">${autolink ? autolinkCitationHtml(html) : html}</div>`
+}
+
+/** Makes the addresses in the text of the HTML clickable, those that are written with a scheme. */
+export function autolinkCitationHtml(html: string): string {
+  return html.replace(/<[^>]*>|[^<]+/g, part => {
+    if (part[0] === '<' || !part.includes('://')) return part
+    const text = decodeHTML(part)
+    let linked = ''
+    let end = 0
+    for (const { value, href, start, end: after } of find(text, 'url')) {
+      if (!/^https?:\/\//i.test(value)) continue
+      const target = escapeHtml(href)
+      linked += escapeHtml(text.slice(end, start))
+      linked += `<a class="tq-mdlink" data-open-url="${target}" title="${target}">${escapeHtml(value)}</a>`
+      end = after
+    }
+    return linked + escapeHtml(text.slice(end))
+  })
+}
