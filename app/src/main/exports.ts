@@ -1,0 +1,251 @@
+// The commands that write a library, or some of its entries, in other forms: export files, a tree of attached files, a
+// printed list, a clone.
+
+import { copyFileSync, mkdirSync, rmSync, writeFileSync } from 'node:fs'
+import { randomBytes } from 'node:crypto'
+import { basename, dirname, join, parse } from 'node:path'
+import { decodeHTML } from 'entities'
+import type { ExportFormat, Operations } from '#core/shared/contract.ts'
+import { BIBTEX_FILES } from './files.ts'
+import { formatReferences } from './services/citations.ts'
+import { buildPrintHtml } from './services/printPage.ts'
+import { htmlToRtf, wrapRtf } from './services/rtf.ts'
+import { getSettings, t } from './settings.ts'
+import { firstProblems, messageOf, problemList, report, reportFailure, type Shell } from './shell.ts'
+
+type Request<Name extends keyof Operations> = Operations[Name]['request']
+type Answer<Name extends keyof Operations> = Promise<Operations[Name]['answer']>
+
+const withoutBib = (name: string) => name.replace(/\.bib$/i, '')
+
+/** Asks for a file and writes the text there; answers whether the user chose one. */
+async function exportTo(
+  shell: Shell,
+  documentId: string,
+  dialog: { title: string; name: string; filter: string; extension: string },
+  text: () => string | Promise<string>,
+): Promise<boolean> {
+  const { desktop, windows } = shell
+  const parent = windows.windowForDoc(documentId) ?? windows.focusedWindow()
+  const path = await desktop.saveDialog({
+    ...(parent && { parent }),
+    title: dialog.title,
+    defaultPath: dialog.name,
+    filters: [{ name: dialog.filter, extensions: [dialog.extension] }],
+  })
+  if (!path) return false
+  windows.refuseOpenFile(path)
+  writeFileSync(path, await text())
+  return true
+}
+
+/** References of the entries, in their order; the window's title tells how far a long list is. */
+async function references(shell: Shell, documentId: string, itemIds: string[], styleId: string): Promise<string[]> {
+  const { store, windows } = shell
+  const items = itemIds.map(itemId => store.cslItemFor(documentId, itemId))
+  const window = windows.windowForDoc(documentId)
+  const { displayName, path } = store.summarize(documentId)
+  try {
+    return await formatReferences(items, styleId, done => {
+      const percent = Math.floor((100 * done) / items.length)
+      if (window) windows.setWindowTitle(window, `${displayName} (${percent} %)`, path)
+    })
+  } finally {
+    if (window && store.has(documentId)) windows.setWindowTitle(window, displayName, path)
+  }
+}
+
+const EXPORT_EXT = { bibtex: 'bib', ris: 'ris', csv: 'csv', html: 'html', rtf: 'rtf' } as const
+
+/** Writes the whole focused library. */
+export async function exportDocumentAs(shell: Shell, format: keyof typeof EXPORT_EXT): Promise<void> {
+  const { store, windows } = shell
+  const documentId = windows.focusedDocId()
+  if (!documentId) return
+  const extension = EXPORT_EXT[format]
+  const name = `${withoutBib(store.summarize(documentId).displayName)}.${extension}`
+  const dialog = { title: t('dialog.exportTitle'), name, filter: format.toUpperCase(), extension }
+  try {
+    await exportTo(shell, documentId, dialog, () =>
+      format === 'rtf'
+        ? buildLibraryRtf(shell, documentId, getSettings().defaultCiteStyle)
+        : store.exportText(documentId, format satisfies ExportFormat),
+    )
+  } catch (failure) {
+    reportFailure(shell, t('dialog.couldNotExport'), failure, windows.focusedWindow())
+  }
+}
+
+export async function buildLibraryRtf(shell: Shell, documentId: string, styleId: string): Promise<string> {
+  const { rows } = shell.store.listPublications({ documentId, offset: 0, limit: -1 })
+  const html = await references(
+    shell,
+    documentId,
+    rows.map(row => row.id),
+    styleId,
+  )
+  return wrapRtf(html.map(htmlToRtf))
+}
+
+export async function exportSelectionAs(
+  shell: Shell,
+  { documentId, itemIds }: Request<'exportSelection'>,
+): Answer<'exportSelection'> {
+  if (!itemIds.length) return { ok: false, error: 'No entries are selected.' }
+  if (!shell.store.has(documentId)) return { ok: false, error: 'No document open.' }
+  const name = `${withoutBib(shell.store.summarize(documentId).displayName)}-selection.bib`
+  const dialog = { title: t('dialog.exportSelectedTitle'), name, filter: BIBTEX_FILES.name, extension: 'bib' }
+  try {
+    await exportTo(shell, documentId, dialog, () => shell.store.exportText(documentId, 'bibtex', itemIds))
+    return { ok: true }
+  } catch (failure) {
+    return { ok: false, error: messageOf(failure) }
+  }
+}
+
+export async function exportTemplate(
+  shell: Shell,
+  { documentId, templateName, itemIds }: Request<'exportTemplate'>,
+): Answer<'exportTemplate'> {
+  const template = getSettings().exportTemplates.find(({ name }) => name === templateName)
+  if (!template) return { error: `No export template named “${templateName}”.` }
+  const extension = template.extension.replace(/^\./, '') || 'txt'
+  const name = `${withoutBib(shell.store.summarize(documentId).displayName)}.${extension}`
+  const dialog = { title: `Export — ${templateName}`, name, filter: templateName, extension }
+  try {
+    const done = await exportTo(shell, documentId, dialog, () =>
+      shell.store.renderExportTemplate(documentId, template.body, itemIds && { itemIds }),
+    )
+    return done ? { ok: true } : { canceled: true }
+  } catch (failure) {
+    return { error: messageOf(failure) }
+  }
+}
+
+/** Copies the attached files of a sidebar folder's groups into folders of the same names. */
+export async function exportFolderTree(
+  shell: Shell,
+  { documentId, folderId }: Request<'exportFolderTree'>,
+): Answer<'exportFolderTree'> {
+  const { desktop, store, windows } = shell
+  const parent = windows.dialogParent()
+  const [target] = await desktop.openDialog({
+    ...(parent && { parent }),
+    title: t('dialog.exportFolderTitle'),
+    folder: true,
+  })
+  if (!target) return { canceled: true, copied: 0, errors: [] }
+
+  const errors: string[] = []
+  let copied = 0
+  // Two groups may share a folder, when only characters that no file name can have tell their names apart.
+  const folders = new Map<string, Map<string, string>>()
+  for (const { dir, files } of store.folderExportPlan(documentId, folderId)) {
+    try {
+      mkdirSync(join(target, dir), { recursive: true })
+    } catch (failure) {
+      errors.push(`${dir}: ${messageOf(failure)}`)
+      continue
+    }
+    const sources = folders.get(dir.toLowerCase()) ?? new Map<string, string>()
+    folders.set(dir.toLowerCase(), sources)
+    for (const file of files) {
+      const { name, ext } = parse(file)
+      let free = name + ext
+      for (let number = 2; (sources.get(free.toLowerCase()) ?? file) !== file; number++)
+        free = `${name}-${number}${ext}`
+      if (sources.has(free.toLowerCase())) continue
+      sources.set(free.toLowerCase(), file)
+      try {
+        copyFileSync(file, join(target, dir, free))
+        copied++
+      } catch (failure) {
+        errors.push(`${basename(file)}: ${messageOf(failure)}`)
+      }
+    }
+  }
+  const detail = problemList(errors)
+  report(shell, detail ? 'warning' : 'info', {
+    parent,
+    message: t(copied === 1 ? 'dialog.exportedFiles' : 'dialog.exportedFilesPlural', {
+      count: copied,
+      dest: basename(target),
+    }),
+    ...(detail && { detail }),
+  })
+  return { canceled: false, copied, errors }
+}
+
+export async function printItems(
+  shell: Shell,
+  { documentId, itemIds, styleId, title }: Request<'print'>,
+): Answer<'print'> {
+  const { desktop, windows } = shell
+  const entries = await references(shell, documentId, itemIds, styleId)
+  const file = join(desktop.paths.temp, `tomarel-print-${randomBytes(6).toString('hex')}.html`)
+  try {
+    writeFileSync(file, buildPrintHtml(entries, title), { flag: 'wx', mode: 0o600 })
+    const window = desktop.openWindow({ width: 700, height: 500, title, page: { file, print: true } })
+    windows.addPlain(window)
+    const { ok, reason = '' } = await window.print()
+    if (!window.destroyed) window.close()
+    return ok || reason === 'cancelled' ? { ok: true } : { ok: false, error: reason }
+  } catch (failure) {
+    return { ok: false, error: messageOf(failure) }
+  } finally {
+    rmSync(file, { force: true })
+  }
+}
+
+/** Writes the focused library anew with copies of its files, and opens it. */
+export async function cloneBibliography(shell: Shell): Promise<void> {
+  const { desktop, store, windows } = shell
+  const documentId = windows.focusedDocId()
+  if (!documentId) return
+  const parent = windows.windowForDoc(documentId)
+  const { path, displayName } = store.summarize(documentId)
+  const target = await desktop.saveDialog({
+    ...(parent && { parent }),
+    title: t('dialog.cloneTitle'),
+    defaultPath: join(dirname(path), `${withoutBib(displayName)} copy.bib`),
+    filters: [BIBTEX_FILES],
+  })
+  if (!target) return
+  try {
+    const { rezazuFolder } = getSettings()
+    const filesTo = rezazuFolder || join(dirname(target), `${basename(target, '.bib')} Rezazu`)
+    const clone = store.cloneDocument(documentId, target, filesTo)
+    windows.openPath(clone.path)
+    const { entries, copied, notCopied, errors } = clone
+    const linked = copied + notCopied > 0
+    const detail = [
+      linked
+        ? t('dialog.cloneFilesCopied', {
+            count: copied,
+            fileNoun: t(copied === 1 ? 'dialog.file' : 'dialog.files'),
+            dir: filesTo,
+          })
+        : t('dialog.cloneNoFiles'),
+      !rezazuFolder && t('dialog.cloneNoRezazuFolder'),
+      notCopied > 0 && t('dialog.cloneNotCopied', { count: notCopied }),
+      errors.length > 0 && firstProblems(errors),
+    ]
+    report(shell, errors.length ? 'warning' : 'info', {
+      parent,
+      message: t('dialog.cloneDone', {
+        count: entries,
+        entryNoun: t(entries === 1 ? 'dialog.entry' : 'dialog.entries'),
+        name: basename(clone.path),
+      }),
+      detail: detail.filter(Boolean).join('\n\n'),
+    })
+  } catch (failure) {
+    reportFailure(shell, t('dialog.couldNotClone'), failure, parent)
+  }
+}
+
+/** The text of a reference. */
+export const htmlToPlain = (html: string): string =>
+  decodeHTML(html.replace(/<\/div>/gi, ' ').replace(/<[^>]*>/g, ''))
+    .replace(/\s+/g, ' ')
+    .trim()

@@ -1,0 +1,234 @@
+// The commands that read and write a library's file and ask the user on the way: open, new, save as, revert, text
+// encodings, selecting what a LaTeX document cites, and filing attachments.
+
+import { readFileSync, writeFileSync } from 'node:fs'
+import { basename } from 'node:path'
+import type { AutoFileResult, AuxSelection, ConsolidateResult } from '#core/shared/contract.ts'
+import { saveWithEncodingGuard } from './saveGuard.ts'
+import { t } from './settings.ts'
+import { ask, problemList, report, reportFailure, type Shell } from './shell.ts'
+import { encodingLabel } from './store/encodings.ts'
+
+export const BIBTEX_FILES = { name: 'BibTeX', extensions: ['bib'] }
+const ALL_FILES = { name: 'All Files', extensions: ['*'] }
+
+export async function showOpenDialog({ desktop, windows }: Shell): Promise<void> {
+  const parent = windows.dialogParent()
+  const [path] = await desktop.openDialog({
+    ...(parent && { parent }),
+    title: t('dialog.openTitle'),
+    filters: [BIBTEX_FILES, ALL_FILES],
+  })
+  if (path) windows.openOrReport(path)
+}
+
+export async function newDocument(shell: Shell): Promise<void> {
+  const { desktop, windows } = shell
+  const parent = windows.dialogParent()
+  const path = await desktop.saveDialog({
+    ...(parent && { parent }),
+    title: t('dialog.newBibTitle'),
+    defaultPath: 'Untitled.bib',
+    filters: [BIBTEX_FILES],
+  })
+  if (!path) return
+  try {
+    windows.refuseOpenFile(path)
+    writeFileSync(path, '')
+    windows.openPath(path)
+  } catch (failure) {
+    reportFailure(shell, t('dialog.couldNotCreate'), failure)
+  }
+}
+
+/** Sends what is being typed in the document's windows, then has its page save as its own Save does. */
+export async function saveFocused({ windows }: Shell): Promise<void> {
+  const documentId = windows.focusedDocId()
+  if (!documentId) return
+  await windows.commitEdits(documentId)
+  windows.notify(windows.windowForDoc(documentId), 'menuCommand', 'save')
+}
+
+export async function saveDocumentAs(shell: Shell): Promise<void> {
+  const { desktop, store, windows } = shell
+  const documentId = windows.focusedDocId()
+  const window = windows.windowForDoc(documentId)
+  if (!documentId || !window) return
+  const path = await desktop.saveDialog({
+    parent: window,
+    title: t('dialog.saveAsTitle'),
+    defaultPath: store.documentPath(documentId),
+    filters: [BIBTEX_FILES],
+  })
+  if (!path) return
+  try {
+    await windows.commitEdits(documentId)
+    const saved = await saveWithEncodingGuard(shell, documentId, path, window)
+    if (saved.cancelled) return
+    desktop.addRecent(saved.path)
+    windows.notifyDocumentOpened(documentId)
+    shell.buildMenu()
+  } catch (failure) {
+    reportFailure(shell, t('dialog.couldNotSave'), failure, window)
+  }
+}
+
+export async function revertToSaved(shell: Shell): Promise<void> {
+  const { store, windows } = shell
+  const documentId = windows.focusedDocId()
+  const window = windows.windowForDoc(documentId)
+  if (!documentId || !window) return
+  const answer = await ask(shell, {
+    parent: window,
+    message: t('dialog.revertConfirm'),
+    detail: t('dialog.revertDetail'),
+    buttons: [t('dialog.revert'), t('common.cancel')],
+    default: 0,
+    cancel: 1,
+  })
+  if (answer !== 0 || !store.has(documentId)) return
+  const path = store.documentPath(documentId)
+  try {
+    windows.loadDocumentInto(window, path)
+  } catch (failure) {
+    reportFailure(shell, t('dialog.couldNotOpen', { path }), failure, window)
+  }
+}
+
+/** Reads the focused document's file again, as one in another encoding. */
+export async function reinterpretEncoding(shell: Shell, encoding: string): Promise<void> {
+  const { store, windows } = shell
+  const documentId = windows.focusedDocId()
+  if (!documentId || store.documentEncoding(documentId) === encoding) return
+  const window = windows.windowForDoc(documentId)
+  if (store.isDirty(documentId)) {
+    const answer = await ask(shell, {
+      parent: window,
+      message: t('encoding.rereadTitle'),
+      detail: t('encoding.rereadDetail', { encoding: encodingLabel(encoding) }),
+      buttons: [t('encoding.reread'), t('common.cancel')],
+      default: 1,
+      cancel: 1,
+    })
+    if (answer !== 0 || !store.has(documentId)) return
+  }
+  try {
+    store.setDocumentEncoding(documentId, encoding)
+    windows.notifyDocumentOpened(documentId)
+    windows.broadcastDocumentChanged(documentId, window)
+    shell.buildMenu()
+  } catch (failure) {
+    reportFailure(shell, t('dialog.couldNotOpen', { path: store.documentPath(documentId) }), failure, window)
+  }
+}
+
+export function convertEncodingToUtf8(shell: Shell): void {
+  const { store, windows } = shell
+  const documentId = windows.focusedDocId()
+  if (!documentId || store.documentEncoding(documentId) === 'utf8') return
+  store.setDocumentEncoding(documentId, 'utf8', true)
+  windows.notifyDocumentOpened(documentId)
+  shell.buildMenu()
+}
+
+const KEYS_SHOWN = 15
+
+export async function selectFromAux(shell: Shell, { documentId }: { documentId: string }): Promise<AuxSelection> {
+  const { desktop, store, windows } = shell
+  const parent = windows.dialogParent()
+  const [path] = await desktop.openDialog({
+    ...(parent && { parent }),
+    title: t('dialog.selectFromAuxTitle'),
+    filters: [{ name: 'LaTeX aux', extensions: ['aux'] }, ALL_FILES],
+  })
+  if (!path) return { canceled: true, matchedIds: [], matchedKeys: [], missingKeys: [] }
+  const selection = store.selectFromAux(documentId, readFileSync(path, 'utf8'))
+  const { length: count } = selection.matchedIds
+  const missing = selection.missingKeys
+  const list = missing.slice(0, KEYS_SHOWN).join(', ') + (missing.length > KEYS_SHOWN ? ', …' : '')
+  const key = count === 0 ? 'dialog.auxNoMatch' : count === 1 ? 'dialog.auxSelected' : 'dialog.auxSelectedPlural'
+  report(shell, 'info', {
+    parent,
+    message: t(key, { count, file: basename(path) }),
+    ...(missing.length && {
+      detail: t(missing.length === 1 ? 'dialog.auxMissing' : 'dialog.auxMissingPlural', {
+        count: missing.length,
+        list,
+      }),
+    }),
+  })
+  return { canceled: false, ...selection }
+}
+
+/** Files the attachments of one entry at once; those of several after a question. */
+export async function autoFile(
+  shell: Shell,
+  { documentId, itemIds }: { documentId: string; itemIds: string[] },
+): Promise<AutoFileResult> {
+  const { store, windows } = shell
+  const nothing = () => ({ moved: 0, errors: [], dirty: store.isDirty(documentId) })
+  const [only] = itemIds
+  if (only === undefined) return nothing()
+  if (itemIds.length === 1) return store.autoFile(documentId, only)
+  const answer = await ask(shell, {
+    parent: windows.dialogParent(),
+    message: t('dialog.autoFileConfirm'),
+    detail: t('dialog.autoFileDetail', { count: itemIds.length }),
+    buttons: [t('dialog.autoFile'), t('common.cancel')],
+    default: 0,
+    cancel: 1,
+  })
+  if (answer !== 0) return nothing()
+  const { moved, errors, dirty } = fileAndReport(shell, documentId, itemIds)
+  return { moved, errors, dirty }
+}
+
+export async function consolidateLinkedFiles(
+  shell: Shell,
+  { documentId, itemIds }: { documentId: string; itemIds?: string[] },
+): Promise<ConsolidateResult> {
+  const count = itemIds?.length ?? 0
+  const scope =
+    count === 0
+      ? t('dialog.consolidateScopeAll')
+      : t(count === 1 ? 'dialog.consolidateScopeSelected' : 'dialog.consolidateScopeSelectedPlural', { count })
+  const answer = await ask(shell, {
+    parent: shell.windows.dialogParent(),
+    message: t('dialog.consolidateConfirm'),
+    detail: t('dialog.consolidateDetail', { scope }),
+    buttons: [t('dialog.consolidate'), t('common.cancel')],
+    default: 0,
+    cancel: 1,
+  })
+  if (answer !== 0) {
+    const dirty = shell.store.isDirty(documentId)
+    return { scanned: 0, itemsAffected: 0, moved: 0, dirty, errors: [] }
+  }
+  return fileAndReport(shell, documentId, count ? itemIds : undefined)
+}
+
+function fileAndReport(shell: Shell, documentId: string, itemIds?: string[]): ConsolidateResult {
+  const result = shell.store.consolidateLinkedFiles(documentId, itemIds)
+  const detail = problemList(result.errors)
+  report(shell, detail ? 'warning' : 'info', {
+    parent: shell.windows.dialogParent(),
+    message: filingSummary(result),
+    ...(detail && { detail }),
+  })
+  return result
+}
+
+export function filingSummary({ moved, itemsAffected, refreshed = 0 }: ConsolidateResult): string {
+  const files = (count: number) => t(count === 1 ? 'dialog.file' : 'dialog.files')
+  const sentences = [
+    moved > 0 &&
+      t('dialog.filed', {
+        count: moved,
+        fileNoun: files(moved),
+        entryCount: itemsAffected,
+        entryNoun: t(itemsAffected === 1 ? 'dialog.entry' : 'dialog.entries'),
+      }),
+    refreshed > 0 && t('dialog.linksRefreshed', { count: refreshed, fileNoun: files(refreshed) }),
+  ].filter(sentence => sentence !== false)
+  return sentences.join(' ') || t('dialog.noFilingNeeded')
+}

@@ -1,0 +1,39 @@
+// The program: its start over the desktop of this machine.
+
+import { readFileSync } from 'node:fs'
+import { enableCompileCache } from 'node:module'
+import { fileURLToPath } from 'node:url'
+
+enableCompileCache()
+const { createDesktop } = await import('../desktop/layer.ts')
+const { contentRules } = await import('./contentRules.ts')
+const { t } = await import('./settings.ts')
+const { start } = await import('./start.ts')
+
+const folder = (path: string) => fileURLToPath(new URL(`../../../${path}`, import.meta.url))
+const text = (path: string) => readFileSync(folder(path), 'utf8')
+
+const { version } = JSON.parse(text('package.json')) as { version: string }
+// The menus, boxes and the file dialog look like the pages.
+const styles = ['base', 'controls', 'dialogs'].map(name => text(`app/src/renderer/styles/${name}.css`)).join('\n')
+
+await start(
+  createDesktop({
+    name: 'Quireworks',
+    version,
+    app: folder(''),
+    resources: folder('resources'),
+    pages: folder('dist/page'),
+    rules: contentRules,
+    styles,
+    texts: () => ({
+      save: t('common.save'),
+      cancel: t('common.cancel'),
+      close: t('common.close'),
+      folder: t('sidebar.folder'),
+      newFolder: t('sidebar.newFolderName'),
+      fileName: t('prefs.fileName'),
+      replace: t('fr.replace'),
+    }),
+  }),
+)

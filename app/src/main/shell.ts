@@ -1,0 +1,45 @@
+// What the parts of the main process share, and the boxes they all show.
+
+import type { Desktop, DesktopWindow, MessageBox } from '../desktop/desktop.ts'
+import { t } from './settings.ts'
+import type { DocumentStore } from './store/documentStore.ts'
+import type { Windows } from './windows.ts'
+
+export interface Shell {
+  readonly desktop: Desktop
+  readonly store: DocumentStore
+  readonly windows: Windows
+  /** Builds the application menu anew from the state as it is now. */
+  readonly buildMenu: () => void
+}
+
+type Box = Pick<MessageBox, 'message' | 'detail'> & { parent?: DesktopWindow | undefined }
+
+/** Tells something with one button; nothing waits for it. */
+export function report({ desktop }: Shell, kind: 'info' | 'warning' | 'error', { parent, ...box }: Box): void {
+  void desktop.message({ kind, ...box, ...(parent && { parent }), buttons: [t('dialog.ok')], default: 0, cancel: 0 })
+}
+
+export const reportFailure = (shell: Shell, message: string, failure: unknown, parent?: DesktopWindow): void =>
+  report(shell, 'error', { message, detail: messageOf(failure), parent: parent ?? shell.windows.dialogParent() })
+
+/** Asks a question; answers the index of the chosen button. */
+export const ask = (
+  { desktop }: Shell,
+  { parent, ...box }: Box & Pick<MessageBox, 'buttons' | 'default' | 'cancel'>,
+): Promise<number> => desktop.message({ kind: 'warning', ...box, ...(parent && { parent }) })
+
+export const messageOf = (failure: unknown): string => (failure instanceof Error ? failure.message : String(failure))
+
+const PROBLEMS_SHOWN = 12
+
+/** The first problems, one a line. */
+export const firstProblems = (problems: string[]): string =>
+  [...problems.slice(0, PROBLEMS_SHOWN), ...(problems.length > PROBLEMS_SHOWN ? ['…'] : [])].join('\n')
+
+/** The count of the problems and the first of them; nothing when there are none. */
+export function problemList(problems: string[]): string | undefined {
+  const { length: count } = problems
+  if (!count) return undefined
+  return t(count === 1 ? 'dialog.problems' : 'dialog.problemsPlural', { count, list: firstProblems(problems) })
+}

@@ -1,0 +1,77 @@
+// The start over a given desktop: one instance, the settings, the store, the handlers, the menu, the first window and the
+// file it was given.
+
+import { existsSync } from 'node:fs'
+import { resolve } from 'node:path'
+import { setImmediate } from 'node:timers/promises'
+import type { Desktop } from '../desktop/desktop.ts'
+import { menuBar } from './menu.ts'
+import { configureStore, registerIpc } from './requests.ts'
+import { getSettings, loadSettings, setMainLocale } from './settings.ts'
+import type { Shell } from './shell.ts'
+import { DocumentStore } from './store/documentStore.ts'
+import { Windows } from './windows.ts'
+
+const isLibrary = (path: string) => /\.bib$/i.test(path)
+
+/** The first `.bib` file among the arguments, as typed in the folder. */
+const libraryAmong = (args: string[], folder: string): string | undefined =>
+  args
+    .filter(isLibrary)
+    .map(path => resolve(folder, path))
+    .find(path => existsSync(path))
+
+/** The library to open at start: that of the environment, else the first argument that is one. */
+export function startupOpenPath(args: string[], env: NodeJS.ProcessEnv = process.env): string | undefined {
+  const wanted = env.TOMAREL_OPEN && resolve(env.TOMAREL_OPEN)
+  return wanted && existsSync(wanted) ? wanted : libraryAmong(args, process.cwd())
+}
+
+/** Answers nothing when the program runs already: that one has been told what this one was to open. */
+export async function start(desktop: Desktop): Promise<Shell | undefined> {
+  const shell: Shell = {
+    desktop,
+    store: new DocumentStore(),
+    get windows() {
+      return windows
+    },
+    buildMenu: () => desktop.setMenu(menuBar(shell)),
+  }
+  const windows = new Windows(shell)
+
+  let ready = false
+  let pendingOpenPath: string | undefined
+  const openPathWhenReady = (path: string) => {
+    if (ready) windows.openOrReport(path)
+    else pendingOpenPath = path
+  }
+  desktop.on('openFile', path => isLibrary(path) && openPathWhenReady(path))
+  desktop.on('secondInstance', ({ args, cwd }) => {
+    const window = windows.focusedWindow() ?? desktop.windows()[0]
+    window?.bringForward()
+    const path = libraryAmong(args, cwd)
+    if (path) openPathWhenReady(path)
+  })
+  desktop.on('activate', () => {
+    if (ready && !desktop.windows().length) windows.createWindow()
+  })
+  desktop.on('allClosed', () => {
+    if (desktop.platform !== 'darwin') desktop.quit()
+  })
+
+  if (!(await desktop.lock())) return undefined
+  const drawing = desktop.ready()
+  await setImmediate() // The browser is on its way now, while we read the settings and the library.
+
+  loadSettings(desktop.paths.userData)
+  setMainLocale(getSettings().locale, desktop.locale())
+  configureStore(shell)
+  registerIpc(shell)
+  shell.buildMenu()
+  const first = windows.createWindow()
+  ready = true
+  const path = pendingOpenPath ?? startupOpenPath(desktop.args)
+  if (path) windows.openOrReport(path, first)
+  await drawing
+  return shell
+}

@@ -1,0 +1,257 @@
+// The windows of the program: which library each shows, which one a command means, opening files into them, telling them
+// of changes, and the question before one with unsaved changes closes.
+
+import { resolve } from 'node:path'
+import type { NoticeName, Notices, OpenedDocument } from '#core/shared/contract.ts'
+import type { DesktopWindow } from '../desktop/desktop.ts'
+import { saveWithEncodingGuard } from './saveGuard.ts'
+import { t } from './settings.ts'
+import { ask, reportFailure, type Shell } from './shell.ts'
+import { sameFile } from './store/sameFile.ts'
+
+const ENTRY_WINDOWS = {
+  editor: { width: 880, height: 720, title: 'editor.docTitleEmpty' },
+  annotation: { width: 640, height: 780, title: 'annotation.windowTitleEmpty' },
+} as const
+
+export class Windows {
+  readonly #shell: Shell
+  /** The windows that show a library, by its document's id, in the order in which the documents came. */
+  readonly #libraries = new Map<string, DesktopWindow>()
+  /** Editor and annotation windows, by their page's fragment. They outlive the window of their library. */
+  readonly #entries = new Map<string, { documentId: string; window: DesktopWindow }>()
+  /** The manual and other windows with a page of their own: they get no notices and parent no dialogs. */
+  readonly #plain = new Set<DesktopWindow>()
+  readonly #asking = new Set<DesktopWindow>()
+  #lastFocused: string | undefined
+
+  constructor(shell: Shell) {
+    this.#shell = shell
+  }
+
+  // Which window, which document
+
+  /** The document of a library window. */
+  docIdForWindow(window: DesktopWindow | undefined): string | undefined {
+    for (const [documentId, library] of this.#libraries) if (library === window) return documentId
+    return undefined
+  }
+
+  windowForDoc(documentId: string | undefined): DesktopWindow | undefined {
+    return documentId === undefined ? undefined : this.#libraries.get(documentId)
+  }
+
+  /** The documents that have a window, in the order in which they came. */
+  documents(): string[] {
+    return [...this.#libraries.keys()]
+  }
+
+  /** The document that a menu command acts on, also while an editor or the manual has the focus. */
+  focusedDocId(): string | undefined {
+    return this.docIdForWindow(this.#shell.desktop.focused()) ?? this.#lastFocused ?? this.documents()[0]
+  }
+
+  focusedWindow(): DesktopWindow | undefined {
+    return this.windowForDoc(this.focusedDocId())
+  }
+
+  /** The document that the window's page works on, be it a library or one entry. */
+  docIdForPage(window: DesktopWindow): string | undefined {
+    const entry = [...this.#entries.values()].find(each => each.window === window)
+    return entry?.documentId ?? this.docIdForWindow(window)
+  }
+
+  dialogParent(): DesktopWindow | undefined {
+    const focused = this.#shell.desktop.focused()
+    return focused && !this.#plain.has(focused) ? focused : this.focusedWindow()
+  }
+
+  /** The open document whose file this is. */
+  docIdForPath(path: string): string | undefined {
+    return this.documents().find(id => sameFile(this.#shell.store.documentPath(id), path))
+  }
+
+  /** Fails when the path is the file of an open library: writing there would replace it behind its window. */
+  refuseOpenFile(path: string, except?: string): void {
+    const documentId = this.docIdForPath(path)
+    if (!documentId || documentId === except) return
+    const { displayName } = this.#shell.store.summarize(documentId)
+    throw new Error(`“${displayName}” is already open; choose a different file.`)
+  }
+
+  // Making windows
+
+  createWindow(): DesktopWindow {
+    const { desktop, buildMenu } = this.#shell
+    const window = desktop.openWindow({ width: 1100, height: 720, title: 'Quireworks', page: { app: true } })
+    window.onFocus(() => {
+      const documentId = this.docIdForWindow(window)
+      if (!documentId) return
+      this.#lastFocused = documentId
+      buildMenu()
+    })
+    let loadedBefore = false
+    window.onLoad(() => {
+      const documentId = this.docIdForWindow(window)
+      // A new page gets the notices that have waited for it; one loaded anew knows nothing of its library.
+      if (loadedBefore && documentId) this.notifyDocumentOpened(documentId)
+      loadedBefore = true
+    })
+    window.onClosing(() => this.#mayClose(window))
+    window.onClosed(() => {
+      const documentId = this.docIdForWindow(window)
+      if (!documentId) return
+      this.closeDocument({ documentId })
+      buildMenu()
+    })
+    return window
+  }
+
+  /** Opens the window of one entry, or brings it forward. */
+  openEntry(kind: keyof typeof ENTRY_WINDOWS, documentId: string, itemId: string): void {
+    const fragment = `${kind}=${encodeURIComponent(documentId)}::${encodeURIComponent(itemId)}`
+    const open = this.#entries.get(fragment)
+    if (open) return open.window.bringForward()
+    const { width, height, title } = ENTRY_WINDOWS[kind]
+    const window = this.#shell.desktop.openWindow({ width, height, title: t(title), page: { app: true, fragment } })
+    this.#entries.set(fragment, { documentId, window })
+    window.onClosed(() => this.#entries.delete(fragment))
+  }
+
+  /** Counts a window among those that show a page of their own. */
+  addPlain(window: DesktopWindow): void {
+    this.#plain.add(window)
+    window.onClosed(() => this.#plain.delete(window))
+  }
+
+  // Opening files
+
+  /** Shows the file: in the window that has it open already, else in `target`, the focused empty window or a new one. */
+  openPath(path: string, target?: DesktopWindow): OpenedDocument {
+    const open = this.docIdForPath(path)
+    if (open) {
+      this.windowForDoc(open)?.bringForward()
+      return this.#shell.store.summarize(open)
+    }
+    return this.loadDocumentInto(target ?? this.#reusableWelcomeWindow() ?? this.createWindow(), path)
+  }
+
+  /** Opens the file and tells of a failure in a box. */
+  openOrReport(path: string, target?: DesktopWindow): void {
+    try {
+      this.openPath(path, target)
+    } catch (failure) {
+      console.error('[open] failed:', failure)
+      reportFailure(this.#shell, t('dialog.couldNotOpen', { path }), failure, target ?? this.focusedWindow())
+    }
+  }
+
+  /** The window that has the focus, if it is a library window without a library. */
+  #reusableWelcomeWindow(): DesktopWindow | undefined {
+    const focused = this.#shell.desktop.focused()
+    return focused && !this.#plain.has(focused) && !this.docIdForPage(focused) ? focused : undefined
+  }
+
+  /** Reads the file into the window; a library that it showed before is closed without a question. */
+  loadDocumentInto(window: DesktopWindow, path: string): OpenedDocument {
+    const { store, desktop, buildMenu } = this.#shell
+    const opened = store.openFile(path)
+    desktop.addRecent(resolve(path))
+    const before = this.docIdForWindow(window)
+    if (before) this.closeDocument({ documentId: before })
+    this.#libraries.set(opened.documentId, window)
+    this.#lastFocused = opened.documentId
+    this.setWindowTitle(window, opened.displayName, opened.path)
+    buildMenu()
+    this.notifyDocumentOpened(opened.documentId)
+    return opened
+  }
+
+  setWindowTitle(window: DesktopWindow, displayName: string, path: string): void {
+    window.setTitle(`${displayName} — Quireworks`)
+    window.setFile(path)
+  }
+
+  /** Closes the document without a question. Its window, if that stays, shows none from now on. */
+  closeDocument({ documentId }: { documentId: string }): { documentId: string } {
+    this.#libraries.delete(documentId)
+    if (this.#lastFocused === documentId) this.#lastFocused = undefined
+    return this.#shell.store.closeDocument({ documentId })
+  }
+
+  // Telling windows
+
+  notify<Name extends NoticeName>(window: DesktopWindow | undefined, name: Name, payload: Notices[Name]): void {
+    window?.notify(name, payload)
+  }
+
+  /** Has the document's window show it from the beginning. */
+  notifyDocumentOpened(documentId: string): void {
+    this.notify(this.windowForDoc(documentId), 'documentOpened', this.#shell.store.summarize(documentId))
+  }
+
+  /** Tells every page but that of `except` that the document changed; each looks whether it shows it. */
+  broadcastDocumentChanged(documentId: string, except?: DesktopWindow): void {
+    const { store, desktop } = this.#shell
+    const clean = store.has(documentId) && !store.isDirty(documentId)
+    const change = { documentId, ...(clean && { dirty: false }) }
+    for (const window of desktop.windows())
+      if (window !== except && !this.#plain.has(window)) this.notify(window, 'documentChanged', change)
+  }
+
+  /** Goes one step back or forward in the focused document. */
+  step(direction: 'undo' | 'redo'): void {
+    const documentId = this.focusedDocId()
+    if (!documentId || !this.#shell.store[direction](documentId)) return
+    this.notifyDocumentOpened(documentId)
+    this.broadcastDocumentChanged(documentId, this.windowForDoc(documentId))
+    this.#shell.buildMenu()
+  }
+
+  /** Has every window of the document send what is being typed there. */
+  async commitEdits(documentId: string): Promise<void> {
+    const entries = [...this.#entries.values()].filter(each => each.documentId === documentId)
+    await Promise.all([
+      this.windowForDoc(documentId)?.commitEdits(),
+      ...entries.map(({ window }) => window.commitEdits()),
+    ])
+  }
+
+  // Closing
+
+  /** Asks about unsaved changes; a window that is asking already stays. */
+  async #mayClose(window: DesktopWindow): Promise<boolean> {
+    if (this.#asking.has(window)) return false
+    this.#asking.add(window)
+    try {
+      return await this.#settleChanges(window)
+    } catch (failure) {
+      reportFailure(this.#shell, t('dialog.couldNotSave'), failure, window)
+      return false
+    } finally {
+      this.#asking.delete(window)
+    }
+  }
+
+  async #settleChanges(window: DesktopWindow): Promise<boolean> {
+    const { store } = this.#shell
+    const documentId = this.docIdForWindow(window)
+    if (!documentId) return true
+    await this.commitEdits(documentId)
+    if (!store.isDirty(documentId)) return true
+    const answer = await ask(this.#shell, {
+      parent: window,
+      message: t('dialog.saveBeforeClose', { name: store.summarize(documentId).displayName }),
+      detail: t('dialog.changesLost'),
+      buttons: [t('common.save'), t('dialog.dontSave'), t('common.cancel')],
+      default: 0,
+      cancel: 2,
+    })
+    if (answer === 2) return false
+    if (answer === 1 || !store.has(documentId)) return true
+    // The editor windows were open to the user while the question stood.
+    await this.commitEdits(documentId)
+    const saved = await saveWithEncodingGuard(this.#shell, documentId, undefined, window, { closing: true })
+    return !saved.cancelled
+  }
+}
