@@ -1,0 +1,165 @@
+// The library window: its panes, what it imports by dropping and pasting, saving by itself, and the main process's
+// notices.
+
+import { useEffect, useRef, useState, type DragEvent } from 'react'
+import type { MenuCommand } from '#core/shared/contract.ts'
+import { BatchBar, BottomPanel, Footer, Header, RightPane, Splitter, Toolbar, Welcome, useSplitter } from './frame.tsx'
+import { autosave } from './autosave.ts'
+import { GroupsSidebar } from './GroupsSidebar.tsx'
+import { blurFocused, dispatchMenuCommand } from './menuCommands.ts'
+import { PublicationsTable } from './PublicationsTable.tsx'
+import { errorMessage, useStore, useStoreApi, useT, type Store } from './store.ts'
+
+const MULTI_PANEL_MS = 150
+export const BIBTEX_RE = /@\w+\s*\{/
+
+/** Subscribes to what the main process tells a library window; answers how to end it. */
+export function subscribe(store: Store): () => void {
+  const { tomarel: bridge } = globalThis
+  const state = () => store.getState()
+  const ends = [
+    bridge.onDocumentOpened(document => void state().onDocumentOpened(document)),
+    bridge.onMenuCommand((command: MenuCommand) => {
+      dispatchMenuCommand(command, store, bridge).catch((failure: unknown) =>
+        store.setState({ error: errorMessage(failure) }),
+      )
+    }),
+    bridge.onMenuToggleColumn(key => void state().toggleColumn(key)),
+    bridge.onMenuExportTemplate(({ templateName, scope }) => void state().exportTemplate(templateName, scope)),
+    bridge.onMenuSetColor(index => void state().setColor(index || null)),
+    bridge.onDocumentChanged(({ documentId, dirty }) => {
+      if (documentId === state().documentId) void state().reloadAfterExternalChange(dirty)
+    }),
+    bridge.onIndexProgress(progress => state().applyIndexProgress(progress)),
+  ]
+  return () => ends.forEach(end => end())
+}
+
+function pasteBibtex(store: Store): () => void {
+  const onPaste = (event: ClipboardEvent) => {
+    // Inside a component of its own the event's target is the component; the path begins at the control.
+    const [target] = event.composedPath()
+    if (target instanceof HTMLElement && (target.isContentEditable || target.matches('input, textarea'))) return
+    const text = event.clipboardData?.getData('text/plain') ?? ''
+    if (!BIBTEX_RE.test(text)) return
+    event.preventDefault()
+    void store.getState().pasteEntries(text)
+  }
+  addEventListener('paste', onPaste)
+  return () => removeEventListener('paste', onPaste)
+}
+
+async function importDrop(store: Store, data: DataTransfer): Promise<void> {
+  const text = data.getData('text/plain')
+  const found = await Promise.all([...data.files].map(file => globalThis.tomarel.pathForFile(file)))
+  const paths = found.filter(Boolean)
+  const { documentId, importFiles, pasteEntries } = store.getState()
+  if (!paths.length) {
+    if (BIBTEX_RE.test(text)) await pasteEntries(text)
+  } else if (documentId) {
+    await importFiles(paths)
+  } else {
+    const bib = paths.find(path => path.toLowerCase().endsWith('.bib'))
+    if (bib)
+      globalThis.tomarel.openDocument(bib).catch((failure: unknown) => store.setState({ error: errorMessage(failure) }))
+  }
+}
+
+/** Drop handlers for one area, and whether files are held over it. */
+function useDropImport() {
+  const store = useStoreApi()
+  const depth = useRef(0)
+  const [over, setOver] = useState(false)
+  const end = () => {
+    depth.current = 0
+    setOver(false)
+  }
+  return {
+    over,
+    handlers: {
+      onDragEnter: (event: DragEvent) => {
+        depth.current++
+        if (event.dataTransfer.types.includes('Files')) setOver(true)
+      },
+      onDragOver: (event: DragEvent) => event.preventDefault(),
+      onDragLeave: () => {
+        if (--depth.current <= 0) end()
+      },
+      onDrop: (event: DragEvent) => {
+        event.preventDefault()
+        end()
+        void importDrop(store, event.dataTransfer)
+      },
+    },
+  }
+}
+
+export function App() {
+  const t = useT()
+  const store = useStoreApi()
+  const documentId = useStore(state => state.documentId)
+  const selectedIds = useStore(state => state.selectedIds)
+  const { over, handlers } = useDropImport()
+
+  useEffect(() => {
+    const { loadSettings, loadEntryTypes, loadCitationStyles } = store.getState()
+    void loadSettings()
+    void loadEntryTypes()
+    void loadCitationStyles()
+    const ends = [subscribe(store), autosave(store), pasteBibtex(store)]
+    addEventListener('beforeunload', blurFocused)
+    return () => {
+      removeEventListener('beforeunload', blurFocused)
+      ends.forEach(end => end())
+    }
+  }, [store])
+
+  useEffect(() => {
+    if (selectedIds.length < 2) return
+    const timer = setTimeout(() => void store.getState().loadMultiPanel(), MULTI_PANEL_MS)
+    return () => clearTimeout(timer)
+  }, [selectedIds, store])
+
+  if (!documentId)
+    return (
+      <div className="tq-app" {...handlers}>
+        <Welcome />
+        <Footer />
+        {over && <div className="tq-dropover">{t('welcome.dropHint')}</div>}
+      </div>
+    )
+  return (
+    <div className="tq-app">
+      <Header />
+      <Toolbar />
+      <Panes />
+      <Footer />
+      <BatchBar />
+    </div>
+  )
+}
+
+function Panes() {
+  const t = useT()
+  const left = useStore(state => state.settings.layout.leftPaneWidth)
+  const right = useStore(state => state.settings.layout.rightPaneVisible)
+  const bottom = useStore(state => state.settings.layout.bottomPanelVisible)
+  const { over, handlers } = useDropImport()
+  const splitLeft = useSplitter('leftPaneWidth')
+  const splitRight = useSplitter('rightPaneWidth')
+  const splitBottom = useSplitter('bottomPanelHeight')
+  return (
+    <div className="tq-panes">
+      <GroupsSidebar width={left} />
+      <Splitter orientation="vertical" label={t('splitter.groups')} {...splitLeft} />
+      <main className="tq-centre" {...handlers}>
+        <PublicationsTable />
+        {bottom && <Splitter orientation="horizontal" label={t('splitter.bottom')} {...splitBottom} />}
+        {bottom && <BottomPanel />}
+        {over && <div className="tq-dropover">{t('app.dropImport')}</div>}
+      </main>
+      {right && <Splitter orientation="vertical" label={t('splitter.side')} {...splitRight} />}
+      {right && <RightPane />}
+    </div>
+  )
+}

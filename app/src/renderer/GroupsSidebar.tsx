@@ -1,0 +1,430 @@
+// The left pane: the library, its folders, stored groups, authors and keywords as one tree. The tree comes from the
+// main process; here lives only which rows are open, renamed or asked about.
+
+import { useVirtualizer, defaultRangeExtractor, type Range } from '@tanstack/react-virtual'
+import { memo, useMemo, useRef, useState, type DragEvent, type KeyboardEvent, type MouseEvent } from 'react'
+import type { GroupCommand, GroupNode } from '#core/shared/contract.ts'
+import { ContextMenu, type ContextMenuItem, type MenuPoint } from './ContextMenu.tsx'
+import { Icon, type IconName } from './icons.tsx'
+import { SmartGroupDialog } from './SmartGroupDialog.tsx'
+import { useStore, useStoreApi, useT } from './store.ts'
+
+/** Drag data: a sidebar row as its kind, ":" and its id; entries as their cite keys joined by ",". */
+export const GROUPREF = 'application/x-tomarel-groupref'
+export const CITEKEYS = 'application/x-tomarel-citekeys'
+
+type Kind = GroupNode['kind']
+interface KindRules {
+  icon: IconName
+  renamable?: true
+  deletable?: true
+  movable?: true
+}
+
+/** What a row offers, by its kind. */
+const KINDS: Record<Kind, KindRules> = {
+  library: { icon: 'library' },
+  folder: { icon: 'folder', renamable: true, deletable: true, movable: true },
+  static: { icon: 'staticGroup', renamable: true, deletable: true, movable: true },
+  smart: { icon: 'smartGroup', renamable: true, deletable: true, movable: true },
+  url: { icon: 'urlGroup', movable: true },
+  script: { icon: 'scriptGroup', movable: true },
+  category: { icon: 'categoryGroup' },
+  author: { icon: 'authorGroup', renamable: true },
+}
+
+interface TreeRow {
+  group: GroupNode
+  depth: number
+  /** Absent when the row has no children. */
+  open: boolean | undefined
+}
+
+/** The rows on show, top to bottom. Folders start open, the author and keyword sections closed. */
+export function treeRows(groups: GroupNode[], states: ReadonlyMap<string, boolean>): TreeRow[] {
+  const children = Map.groupBy(groups, group => group.parentId)
+  const rows: TreeRow[] = []
+  const walk = (parentId: string | undefined, depth: number) => {
+    for (const group of children.get(parentId) ?? []) {
+      const open = children.has(group.id) ? (states.get(group.id) ?? group.kind !== 'category') : undefined
+      rows.push({ group, depth, open })
+      if (open) walk(group.id, depth + 1)
+    }
+  }
+  walk(undefined, 0)
+  return rows
+}
+
+const ROW_HEIGHT = 28
+
+export function GroupsSidebar({ width }: { width: number }) {
+  const t = useT()
+  const store = useStoreApi()
+  const groups = useStore(state => state.groups)
+  const selectedGroupId = useStore(state => state.selectedGroupId)
+  const selectedFolderId = useStore(state => state.selectedFolderId)
+  const [states, setStates] = useState<ReadonlyMap<string, boolean>>(new Map())
+  const [renaming, setRenaming] = useState<string>()
+  const [focusedId, setFocusedId] = useState<string>()
+  const [smartDialog, setSmartDialog] = useState<{ editGroupId?: string }>()
+  const [menu, setMenu] = useState<MenuPoint & { group: GroupNode }>()
+  const outstanding = useRef(0)
+  const list = useRef<HTMLDivElement>(null)
+
+  const rows = useMemo(() => treeRows(groups, states), [groups, states])
+  const isSelected = ({ kind, id }: GroupNode) => id === (kind === 'folder' ? selectedFolderId : selectedGroupId)
+  // The one row that Tab reaches.
+  const current = Math.max(
+    0,
+    rows.findIndex(({ group }) => (focusedId === undefined ? isSelected(group) : group.id === focusedId)),
+  )
+  const virtual = useVirtualizer({
+    count: rows.length,
+    getScrollElement: () => list.current,
+    estimateSize: () => ROW_HEIGHT,
+    overscan: 8,
+    // The row with the focus stays in the page when it is scrolled away, or the focus would be lost.
+    rangeExtractor: (range: Range) =>
+      [...new Set([...defaultRangeExtractor(range), ...(rows[current] ? [current] : [])])].sort((a, b) => a - b),
+  })
+
+  const setOpen = (id: string, open: boolean) => setStates(before => new Map(before).set(id, open))
+
+  async function send(command: GroupCommand): Promise<string | undefined> {
+    outstanding.current++
+    try {
+      return await store.getState().groupEdit(command)
+    } finally {
+      outstanding.current--
+    }
+  }
+
+  async function newStatic() {
+    const folderId = store.getState().selectedFolderId
+    const groupId = await send({ kind: 'createStatic', name: t('sidebar.newGroupName') })
+    if (!groupId) return
+    if (folderId) {
+      await send({ kind: 'setGroupFolder', groupId, folderId })
+      setOpen(folderId, true)
+    }
+    startRename(groupId)
+  }
+
+  async function newFolder() {
+    const parentId = store.getState().selectedFolderId
+    const name = t('sidebar.newFolderName')
+    const folderId = await send({ kind: 'createFolder', name, ...(parentId === undefined ? {} : { parentId }) })
+    if (!folderId) return
+    if (parentId) setOpen(parentId, true)
+    startRename(folderId)
+  }
+
+  function startRename(id: string) {
+    setRenaming(id)
+    setFocusedId(id)
+    // A new row may lie below what the list shows.
+    setTimeout(() => {
+      const index = treeRows(store.getState().groups, states).findIndex(row => row.group.id === id)
+      if (index >= 0) virtual.scrollToIndex(index)
+    })
+  }
+
+  function commitRename({ id, kind, name: oldName }: GroupNode, text: string, refocus: boolean) {
+    setRenaming(undefined)
+    if (refocus) setTimeout(() => list.current?.querySelector<HTMLElement>('[tabindex="0"]')?.focus())
+    const name = text.trim()
+    if (!name || name === oldName || !store.getState().groups.some(group => group.id === id)) return
+    if (kind === 'author') void store.getState().renameAuthor(oldName, name)
+    else if (kind === 'folder') void send({ kind: 'renameFolder', folderId: id, name })
+    else void send({ kind: 'rename', groupId: id, name })
+  }
+
+  function remove({ id, kind }: GroupNode) {
+    // Group ids are positions: while a command is under way, this id may soon name the next group.
+    if (outstanding.current) return
+    void send(kind === 'folder' ? { kind: 'deleteFolder', folderId: id } : { kind: 'delete', groupId: id })
+  }
+
+  const select = ({ id, kind }: GroupNode) => {
+    setFocusedId(id)
+    void (kind === 'folder' ? store.getState().selectFolder(id) : store.getState().selectGroup(id))
+  }
+
+  function drop(target: GroupNode, data: DataTransfer) {
+    if (target.kind === 'static') {
+      const citeKeys = data.getData(CITEKEYS).split(',').map(key => key.trim()).filter(Boolean) // prettier-ignore
+      if (citeKeys.length) void send({ kind: 'setMembers', groupId: target.id, citeKeys, add: true })
+      return
+    }
+    const [, kind, id] = /^([^:]+):(.+)$/s.exec(data.getData(GROUPREF)) ?? []
+    if (!kind || !id || id === target.id) return
+    const folder = target.kind === 'folder' ? target.id : undefined
+    if (kind === 'folder') void send({ kind: 'moveFolder', folderId: id, ...(folder && { parentId: folder }) })
+    else void send({ kind: 'setGroupFolder', groupId: id, ...(folder && { folderId: folder }) })
+  }
+
+  function focusRow(index: number) {
+    const row = rows[Math.max(0, Math.min(index, rows.length - 1))]
+    if (!row) return
+    setFocusedId(row.group.id)
+    virtual.scrollToIndex(rows.indexOf(row))
+    setTimeout(() => list.current?.querySelector<HTMLElement>('[role="treeitem"][tabindex="0"]')?.focus())
+  }
+
+  function onKeyDown(event: KeyboardEvent) {
+    const row = rows[current]
+    if (!row || (event.target as HTMLElement).role !== 'treeitem' || event.ctrlKey || event.metaKey || event.altKey)
+      return
+    const { group, open, depth } = row
+    const keys: Record<string, () => void> = {
+      ArrowDown: () => focusRow(current + 1),
+      ArrowUp: () => focusRow(current - 1),
+      Home: () => focusRow(0),
+      End: () => focusRow(rows.length - 1),
+      ArrowRight: () => (open === false ? setOpen(group.id, true) : open && focusRow(current + 1)),
+      ArrowLeft: () =>
+        open
+          ? setOpen(group.id, false)
+          : depth && focusRow(rows.findIndex(({ group: { id } }) => id === group.parentId)),
+      Enter: () => select(group),
+      ' ': () => select(group),
+      F2: () => KINDS[group.kind].renamable && startRename(group.id),
+      Delete: () => KINDS[group.kind].deletable && !event.repeat && remove(group),
+    }
+    const action = keys[event.key]
+    if (!action) return
+    event.preventDefault()
+    event.stopPropagation()
+    action()
+  }
+
+  const menuItems = (group: GroupNode): ContextMenuItem[] => [
+    ...(KINDS[group.kind].renamable ? [{ label: t('sidebar.rename'), action: () => startRename(group.id) }] : []),
+    ...(KINDS[group.kind].deletable ? [{ label: t('sidebar.delete'), danger: true, action: () => remove(group) }] : []),
+  ]
+
+  const actions = (group: GroupNode): RowAction[] => [
+    ...(group.kind === 'smart'
+      ? [
+          {
+            icon: 'edit' as const,
+            title: t('sidebar.editConditions', { name: group.name }),
+            run: () => setSmartDialog({ editGroupId: group.id }),
+          },
+        ]
+      : []),
+    ...(group.kind === 'folder'
+      ? [
+          {
+            icon: 'exportFolder' as const,
+            title: t('sidebar.exportFolder', { name: group.name }),
+            run: () => void store.getState().exportFolderTree(group.id),
+          },
+        ]
+      : []),
+    ...(KINDS[group.kind].deletable
+      ? [{ icon: 'close' as const, title: t('sidebar.deleteGroup', { name: group.name }), run: () => remove(group) }]
+      : []),
+  ]
+
+  return (
+    <nav className="tq-sidebar" aria-label={t('sidebar.groups')} style={{ width }}>
+      <div className="tq-panebar">
+        <button
+          className="tq-btn tq-btn--quiet tq-btn--small"
+          title={t('sidebar.newStaticGroup')}
+          onClick={() => void newStatic()}
+        >
+          <Icon name="plus" />
+          <span className="tq-cut">{t('sidebar.group')}</span>
+        </button>
+        <button
+          className="tq-btn tq-btn--quiet tq-btn--small"
+          title={t('sidebar.newSmartGroup')}
+          onClick={() => setSmartDialog({})}
+        >
+          <Icon name="smartGroup" />
+          <span className="tq-cut">{t('sidebar.smart')}</span>
+        </button>
+        <button
+          className="tq-btn tq-btn--quiet tq-btn--small"
+          title={t('sidebar.newFolder')}
+          onClick={() => void newFolder()}
+        >
+          <Icon name="folder" />
+          <span className="tq-cut">{t('sidebar.folder')}</span>
+        </button>
+      </div>
+      <div className="tq-sidebar__list" role="tree" ref={list} onKeyDown={onKeyDown}>
+        <div style={{ position: 'relative', height: virtual.getTotalSize() }}>
+          {virtual.getVirtualItems().map(({ index, start }) => {
+            const row = rows[index]
+            if (!row) return null
+            const { group, depth, open } = row
+            return (
+              <GroupRow
+                key={group.id}
+                group={group}
+                depth={depth}
+                open={open}
+                top={start}
+                selected={isSelected(group)}
+                reachable={index === current}
+                renaming={group.id === renaming}
+                actions={actions(group)}
+                onSelect={() => select(group)}
+                onToggle={() => setOpen(group.id, !open)}
+                onStartRename={() => startRename(group.id)}
+                onCommitRename={(text, refocus) => commitRename(group, text, refocus)}
+                onDrop={data => drop(group, data)}
+                onMenu={point => setMenu({ ...point, group })}
+              />
+            )
+          })}
+        </div>
+      </div>
+      {menu && <ContextMenu {...menu} items={menuItems(menu.group)} onClose={() => setMenu(undefined)} />}
+      {smartDialog && <SmartGroupDialog {...smartDialog} onClose={() => setSmartDialog(undefined)} />}
+    </nav>
+  )
+}
+
+interface RowAction {
+  icon: IconName
+  title: string
+  run: () => void
+}
+
+const GroupRow = memo(function GroupRow(props: {
+  group: GroupNode
+  depth: number
+  open: boolean | undefined
+  top: number
+  selected: boolean
+  reachable: boolean
+  renaming: boolean
+  actions: RowAction[]
+  onSelect: () => void
+  onToggle: () => void
+  onStartRename: () => void
+  onCommitRename: (text: string, refocus: boolean) => void
+  onDrop: (data: DataTransfer) => void
+  onMenu: (point: MenuPoint) => void
+}) {
+  const t = useT()
+  const { group, open, selected, renaming } = props
+  const { kind, name } = group
+  const rules = KINDS[kind]
+  const [over, setOver] = useState(false)
+  const accepted = kind === 'static' ? CITEKEYS : kind === 'library' || kind === 'folder' ? GROUPREF : undefined
+  const accepts = (event: DragEvent) => accepted !== undefined && event.dataTransfer.types.includes(accepted)
+
+  return (
+    <div
+      className={`tq-group${selected ? ' tq-group--selected' : ''}${over ? ' tq-group--drop' : ''}`}
+      role="treeitem"
+      tabIndex={props.reachable ? 0 : -1}
+      aria-current={selected || undefined}
+      aria-expanded={open}
+      aria-level={props.depth + 1}
+      style={{ position: 'absolute', top: props.top, ['--depth' as string]: props.depth }}
+      draggable={rules.movable === true && !renaming}
+      onClick={() => renaming || props.onSelect()}
+      onDoubleClick={() => rules.renamable && !renaming && props.onStartRename()}
+      onContextMenu={event => {
+        if (!rules.renamable && !rules.deletable) return
+        event.preventDefault()
+        props.onMenu({ x: event.clientX, y: event.clientY })
+      }}
+      onDragStart={event => {
+        event.dataTransfer.setData(GROUPREF, `${kind}:${group.id}`)
+        event.dataTransfer.effectAllowed = 'move'
+      }}
+      onDragOver={event => {
+        if (!accepts(event)) return
+        event.preventDefault()
+        setOver(true)
+      }}
+      onDragLeave={() => setOver(false)}
+      onDrop={event => {
+        if (!accepts(event)) return
+        event.preventDefault()
+        event.stopPropagation()
+        setOver(false)
+        props.onDrop(event.dataTransfer)
+      }}
+    >
+      {open === undefined ? (
+        <span className="tq-group__toggle" />
+      ) : (
+        <button
+          className="tq-group__toggle"
+          tabIndex={-1}
+          aria-expanded={open}
+          aria-label={t(open ? 'sidebar.collapse' : 'sidebar.expand')}
+          onClick={stopping(props.onToggle)}
+          onDoubleClick={event => event.stopPropagation()}
+        >
+          <Icon name={open ? 'chevronDown' : 'chevronRight'} />
+        </button>
+      )}
+      <Icon name={rules.icon} />
+      {renaming ? (
+        <RenameBox name={name} onCommit={props.onCommitRename} />
+      ) : (
+        <span className="tq-group__name" title={name}>
+          {name}
+        </span>
+      )}
+      {kind !== 'folder' && <span className="tq-group__count">{group.count}</span>}
+      {!renaming && props.actions.length > 0 && (
+        <span className="tq-group__actions">
+          {props.actions.map(({ icon, title, run }) => (
+            <button
+              key={icon}
+              className="tq-btn tq-btn--quiet tq-btn--small tq-btn--icon"
+              tabIndex={-1}
+              title={title}
+              aria-label={title}
+              onClick={stopping(event => event.detail > 1 || run())}
+              onDoubleClick={event => event.stopPropagation()}
+            >
+              <Icon name={icon} />
+            </button>
+          ))}
+        </span>
+      )}
+    </div>
+  )
+})
+
+/** The row under a button is neither selected nor renamed by pressing it. */
+const stopping = (run: (event: MouseEvent) => void) => (event: MouseEvent) => {
+  event.stopPropagation()
+  run(event)
+}
+
+function RenameBox({ name, onCommit }: { name: string; onCommit: (text: string, refocus: boolean) => void }) {
+  const finished = useRef(false)
+  // Removing the focused box blurs it once more.
+  const finish = (text: string, refocus: boolean) => {
+    if (finished.current) return
+    finished.current = true
+    onCommit(text, refocus)
+  }
+  return (
+    <input
+      className="tq-input tq-group__rename"
+      defaultValue={name}
+      autoFocus
+      onFocus={event => event.target.select()}
+      onClick={event => event.stopPropagation()}
+      onBlur={event => finish(event.target.value, false)}
+      onKeyDown={event => {
+        event.stopPropagation()
+        if (event.key === 'Enter') finish(event.currentTarget.value, true)
+        if (event.key === 'Escape') finish(name, true)
+      }}
+    />
+  )
+}

@@ -1,0 +1,433 @@
+// The list of publications. Only the lines near the viewport exist in the page; rows arrive sorted from the main process.
+
+import { useVirtualizer } from '@tanstack/react-virtual'
+import {
+  memo,
+  useCallback,
+  useEffect,
+  useLayoutEffect,
+  useMemo,
+  useRef,
+  useState,
+  type CSSProperties,
+  type DragEvent,
+  type KeyboardEvent,
+  type MouseEvent,
+} from 'react'
+import { LABEL_COLORS } from '#core/model/colors.ts'
+import type { PublicationRow } from '#core/shared/contract.ts'
+import {
+  buildColumns,
+  columnWidths,
+  formatCiteCommand,
+  nextTypeMatch,
+  reorderColumns,
+  rowColorStyle,
+  rowNeedsScroll,
+  type Column,
+} from './columns.tsx'
+import { FloatingMenu, type MenuPoint } from './ContextMenu.tsx'
+import { CITEKEYS } from './GroupsSidebar.tsx'
+import { Icon } from './icons.tsx'
+import { useStore, useStoreApi, useT, visibleRows } from './store.ts'
+
+const COL_DND = 'application/x-tomarel-col'
+const ROW_HEIGHT = 28
+const MIN_COL_WIDTH = 24
+const TYPE_AHEAD_RESET_MS = 700
+const OVERSCAN = 12
+
+export function PublicationsTable() {
+  const t = useT()
+  const store = useStoreApi()
+  const rows = useStore(state => state.rows)
+  const query = useStore(state => state.query)
+  const ftsIds = useStore(state => state.ftsIds)
+  const selectedItemId = useStore(state => state.selectedItemId)
+  const selectedIds = useStore(state => state.selectedIds)
+  const loading = useStore(state => state.loading)
+  const columnKeys = useStore(state => state.settings.columns)
+  const stored = useStore(state => state.settings.columnWidths)
+
+  const [resizing, setResizing] = useState<{ key: string; width: number }>()
+  const [viewport, setViewport] = useState(0)
+  const [menu, setMenu] = useState<MenuPoint & { row: PublicationRow; count: number }>()
+  const body = useRef<HTMLDivElement>(null)
+  const head = useRef<HTMLDivElement>(null)
+  const typed = useRef({ text: '', at: 0 })
+
+  const shown = useMemo(() => visibleRows(rows, query, ftsIds), [rows, query, ftsIds])
+  const selected = useMemo(() => new Set(selectedIds), [selectedIds])
+  const columns = useMemo(() => buildColumns(columnKeys, t), [columnKeys, t])
+  const widths = useMemo(() => columnWidths(columns, stored, viewport, resizing), [columns, stored, viewport, resizing])
+  const total = widths.reduce((sum, width) => sum + width, 0)
+  const primaryIndex = useMemo(() => shown.findIndex(row => row.id === selectedItemId), [shown, selectedItemId])
+
+  const virtual = useVirtualizer({
+    count: shown.length,
+    getScrollElement: () => body.current,
+    estimateSize: () => ROW_HEIGHT,
+    overscan: OVERSCAN,
+  })
+
+  useLayoutEffect(() => {
+    const element = body.current!
+    const measure = () => setViewport(element.clientWidth)
+    measure()
+    const observer = new ResizeObserver(measure)
+    observer.observe(element)
+    return () => observer.disconnect()
+  }, [])
+
+  // The primary entry stays in view when another window, a search or a sort moved it.
+  useEffect(() => {
+    const element = body.current!
+    if (rowNeedsScroll(primaryIndex, element.scrollTop, element.clientHeight, ROW_HEIGHT))
+      virtual.scrollToIndex(primaryIndex, { align: 'center' })
+  }, [selectedItemId, primaryIndex, virtual])
+
+  function goTo(index: number, extend = false) {
+    const id = shown[index]!.id
+    const { selectItem, extendSelectionTo } = store.getState()
+    if (extend)
+      extendSelectionTo(id, shown.map(row => row.id)) // prettier-ignore
+    else void selectItem(id)
+    virtual.scrollToIndex(index, { align: 'auto' })
+  }
+
+  function onKeyDown(event: KeyboardEvent) {
+    const last = shown.length - 1
+    if (last < 0) return
+    const state = store.getState()
+    const { key } = event
+    if ((event.ctrlKey || event.metaKey) && key.toLowerCase() === 'a') {
+      event.preventDefault()
+      return state.selectAll(shown.map(row => row.id))
+    }
+    if (key === 'Delete' || key === 'Backspace') {
+      if (!selectedItemId && !selectedIds.length) return
+      event.preventDefault()
+      return void state.deleteSelection()
+    }
+    if (event.ctrlKey || event.metaKey || event.altKey) return
+    if (key === 'Enter') {
+      if (!selectedItemId) return
+      event.preventDefault()
+      return state.openEditor(selectedItemId)
+    }
+    const at = primaryIndex
+    const page = Math.max(1, Math.floor((body.current?.clientHeight || 10 * ROW_HEIGHT) / ROW_HEIGHT) - 1)
+    const target = {
+      ArrowDown: at < 0 ? 0 : Math.min(at + 1, last),
+      ArrowUp: at < 0 ? last : Math.max(at - 1, 0),
+      Home: 0,
+      End: last,
+      PageDown: at < 0 ? 0 : Math.min(at + page, last),
+      PageUp: at < 0 ? last : Math.max(at - page, 0),
+    }[key]
+    if (target !== undefined) {
+      event.preventDefault()
+      return goTo(target, event.shiftKey)
+    }
+    if (key.length === 1 && !event.repeat) typeAhead(event)
+  }
+
+  function typeAhead(event: KeyboardEvent) {
+    const now = Date.now()
+    const text = now - typed.current.at > TYPE_AHEAD_RESET_MS ? event.key : typed.current.text + event.key
+    typed.current = { text, at: now }
+    // A growing text may stay on its entry; the same letter after a pause moves on.
+    const start = text.length > 1 ? Math.max(primaryIndex, 0) : primaryIndex + 1
+    const match = nextTypeMatch(shown, start, text.toLowerCase(), store.getState().sort[0]?.key)
+    if (match < 0) return
+    event.preventDefault()
+    goTo(match)
+  }
+
+  // The lines are drawn again only when their own content changes, so these handlers keep their identity.
+  const latest = useRef({ shown, selected })
+  latest.current = { shown, selected }
+
+  const onRowClick = useCallback(
+    (row: PublicationRow, event: MouseEvent) => {
+      const { toggleSelect, rangeSelectTo, selectItem } = store.getState()
+      if (event.ctrlKey || event.metaKey) toggleSelect(row.id)
+      else if (event.shiftKey)
+        rangeSelectTo(row.id, latest.current.shown.map(({ id }) => id)) // prettier-ignore
+      else void selectItem(row.id)
+    },
+    [store],
+  )
+  const onRowMenu = useCallback(
+    (row: PublicationRow, event: MouseEvent) => {
+      event.preventDefault()
+      const { selectedIds: ids, selectedItemId: primary, selectItem } = store.getState()
+      const inside = row.id === primary || latest.current.selected.has(row.id)
+      if (!inside) void selectItem(row.id)
+      setMenu({ x: event.clientX, y: event.clientY, row, count: inside ? Math.max(1, ids.length) : 1 })
+    },
+    [store],
+  )
+  const onRowDrag = useCallback(
+    (row: PublicationRow, event: DragEvent) => {
+      const { selectedItemId: primary, settings } = store.getState()
+      const inSelection = ({ id }: PublicationRow) => id === primary || latest.current.selected.has(id)
+      const dragged = inSelection(row) ? latest.current.shown.filter(inSelection) : [row]
+      const keys = dragged.map(({ citeKey }) => citeKey)
+      event.dataTransfer.setData('text/plain', formatCiteCommand(settings.citeCommandTemplate, keys))
+      event.dataTransfer.setData(CITEKEYS, keys.join(','))
+      event.dataTransfer.effectAllowed = 'copy'
+    },
+    [store],
+  )
+  const onRowOpen = useCallback((row: PublicationRow) => store.getState().openEditor(row.id), [store])
+
+  function openMenuByKey(event: MouseEvent) {
+    const row = shown[primaryIndex]
+    if (event.target !== body.current || !row) return
+    event.preventDefault()
+    const box = body.current.getBoundingClientRect()
+    const y = box.top + (primaryIndex + 1) * ROW_HEIGHT - body.current.scrollTop
+    setMenu({ x: box.left + 24, y, row, count: Math.max(1, selectedIds.length) })
+  }
+
+  return (
+    <div className="tq-table" role="grid" aria-rowcount={shown.length} aria-multiselectable>
+      <div className="tq-table__head" ref={head}>
+        <div className="tq-table__headrow" role="row" style={{ width: total }}>
+          {columns.map((column, i) => (
+            <Header key={column.key} column={column} width={widths[i]!} onResize={setResizing} />
+          ))}
+        </div>
+      </div>
+      <div
+        className="tq-table__body"
+        ref={body}
+        tabIndex={0}
+        autoFocus
+        aria-activedescendant={primaryIndex < 0 ? undefined : `row-${selectedItemId}`}
+        onKeyDown={onKeyDown}
+        onContextMenu={openMenuByKey}
+        onScroll={event => {
+          head.current!.scrollLeft = event.currentTarget.scrollLeft
+        }}
+      >
+        {shown.length ? (
+          <div className="tq-table__sizer" style={{ height: virtual.getTotalSize(), width: total }}>
+            {virtual.getVirtualItems().map(({ index, start }) => {
+              const row = shown[index]
+              return (
+                row && (
+                  <Line
+                    key={row.id}
+                    row={row}
+                    top={start}
+                    columns={columns}
+                    widths={widths}
+                    primary={row.id === selectedItemId}
+                    selected={row.id === selectedItemId || selected.has(row.id)}
+                    onClick={onRowClick}
+                    onOpen={onRowOpen}
+                    onMenu={onRowMenu}
+                    onDrag={onRowDrag}
+                  />
+                )
+              )
+            })}
+          </div>
+        ) : (
+          <div className="tq-table__empty">{t(loading ? 'common.loading' : 'table.empty')}</div>
+        )}
+      </div>
+      {menu && <ColorContextMenu {...menu} onClose={() => setMenu(undefined)} />}
+    </div>
+  )
+}
+
+const Line = memo(function Line(props: {
+  row: PublicationRow
+  top: number
+  columns: Column[]
+  widths: number[]
+  primary: boolean
+  selected: boolean
+  onClick: (row: PublicationRow, event: MouseEvent) => void
+  onOpen: (row: PublicationRow) => void
+  onMenu: (row: PublicationRow, event: MouseEvent) => void
+  onDrag: (row: PublicationRow, event: DragEvent) => void
+}) {
+  const { row, selected, primary } = props
+  const style: CSSProperties = { top: props.top, ...rowColorStyle(row.color, selected) }
+  return (
+    <div
+      id={`row-${row.id}`}
+      className={`tq-tr${selected ? ' tq-tr--selected' : ''}${selected && !primary ? ' tq-tr--multi' : ''}`}
+      role="row"
+      aria-selected={selected}
+      style={style}
+      draggable
+      onClick={event => props.onClick(row, event)}
+      onDoubleClick={() => props.onOpen(row)}
+      onContextMenu={event => props.onMenu(row, event)}
+      onDragStart={event => props.onDrag(row, event)}
+    >
+      {props.columns.map((column, i) => (
+        <div
+          key={column.key}
+          role="gridcell"
+          className={column.className ? `tq-td ${column.className}` : 'tq-td'}
+          style={{ width: props.widths[i] }}
+        >
+          {column.cell(row)}
+        </div>
+      ))}
+    </div>
+  )
+})
+
+function Header({
+  column: { key, header, className },
+  width,
+  onResize,
+}: {
+  column: Column
+  width: number
+  onResize: (live: { key: string; width: number } | undefined) => void
+}) {
+  const t = useT()
+  const store = useStoreApi()
+  const sort = useStore(state => state.sort)
+  const [over, setOver] = useState(false)
+  const [dragging, setDragging] = useState(false)
+  const cell = useRef<HTMLDivElement>(null)
+  const order = sort.findIndex(spec => spec.key === key)
+  const direction = sort[order]?.direction
+
+  function startResize(event: MouseEvent) {
+    event.preventDefault()
+    event.stopPropagation()
+    const startX = event.clientX
+    const startWidth = cell.current?.getBoundingClientRect().width || 120
+    let live = startWidth
+    onResize({ key, width: live })
+    const move = (moved: globalThis.MouseEvent) => {
+      live = Math.max(MIN_COL_WIDTH, startWidth + moved.clientX - startX)
+      onResize({ key, width: live })
+    }
+    const up = () => {
+      removeEventListener('mousemove', move)
+      removeEventListener('mouseup', up)
+      const { settings, saveSettings } = store.getState()
+      void saveSettings({ columnWidths: { ...settings.columnWidths, [key]: Math.round(live) } }).then(() =>
+        onResize(undefined),
+      )
+    }
+    addEventListener('mousemove', move)
+    addEventListener('mouseup', up)
+  }
+
+  function drop(event: DragEvent) {
+    event.preventDefault()
+    event.stopPropagation()
+    setOver(false)
+    const { settings, saveSettings } = store.getState()
+    const columns = reorderColumns(settings.columns, event.dataTransfer.getData(COL_DND), key)
+    if (columns.join() !== settings.columns.join()) void saveSettings({ columns })
+  }
+
+  return (
+    <div
+      ref={cell}
+      className={`tq-th${className === 'tq-td--icon' ? ' tq-th--icon' : ''}${over ? ' tq-th--drop' : ''}${dragging ? ' tq-th--dragging' : ''}`}
+      role="columnheader"
+      aria-sort={direction ? (direction === 'asc' ? 'ascending' : 'descending') : 'none'}
+      style={{ width }}
+      onDragOver={event => {
+        if (!event.dataTransfer.types.includes(COL_DND)) return
+        event.preventDefault()
+        setOver(true)
+      }}
+      onDragLeave={() => setOver(false)}
+      onDrop={event => event.dataTransfer.types.includes(COL_DND) && drop(event)}
+    >
+      <div
+        className="tq-th__label"
+        draggable
+        title={t('table.sortHint')}
+        onClick={event => void store.getState().setSort(key, event.shiftKey)}
+        onDragStart={event => {
+          event.dataTransfer.setData(COL_DND, key)
+          event.dataTransfer.effectAllowed = 'move'
+          setDragging(true)
+        }}
+        onDragEnd={() => setDragging(false)}
+      >
+        {header}
+        {direction && <Icon name={direction === 'asc' ? 'sortAsc' : 'sortDesc'} />}
+        {direction && sort.length > 1 && <span className="tq-th__order">{order + 1}</span>}
+      </div>
+      <div
+        className="tq-th__resize"
+        role="separator"
+        aria-orientation="vertical"
+        aria-label={t('table.resizeColumn')}
+        onMouseDown={startResize}
+      />
+    </div>
+  )
+}
+
+function ColorContextMenu({
+  x,
+  y,
+  row,
+  count,
+  onClose,
+}: MenuPoint & { row: PublicationRow; count: number; onClose: () => void }) {
+  const t = useT()
+  const store = useStoreApi()
+  const choose = (action: () => void) => () => {
+    onClose()
+    action()
+  }
+  const { openAnnotation, setColor, deleteSelection } = store.getState()
+  return (
+    <FloatingMenu x={x} y={y} onClose={onClose}>
+      <button role="menuitem" className="tq-menu__item" onClick={choose(() => openAnnotation(row.id))}>
+        <Icon name="annotation" />
+        {t('context.editAnnotation')}
+      </button>
+      <div className="tq-menu__sep" role="separator" />
+      <div className="tq-menu__colors">
+        {LABEL_COLORS.map(({ name, hex }, index) => (
+          <button
+            key={hex}
+            className="tq-swatch"
+            style={{ background: hex }}
+            title={name}
+            aria-label={name}
+            aria-pressed={row.color === hex}
+            onClick={choose(() => void setColor(index + 1))}
+          />
+        ))}
+        <button
+          className="tq-swatch"
+          title={t('color.none')}
+          aria-label={t('color.none')}
+          onClick={choose(() => void setColor(null))}
+        >
+          <Icon name="close" />
+        </button>
+      </div>
+      <div className="tq-menu__sep" role="separator" />
+      <button
+        role="menuitem"
+        className="tq-menu__item tq-menu__item--danger"
+        onClick={choose(() => void deleteSelection())}
+      >
+        <Icon name="trash" />
+        {count > 1 ? t('context.deleteEntries', { count }) : t('context.delete')}
+      </button>
+    </FloatingMenu>
+  )
+}

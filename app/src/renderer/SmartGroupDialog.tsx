@@ -1,0 +1,158 @@
+// Creates a smart group or edits the conditions of one.
+
+import { useEffect, useState } from 'react'
+import type { ConditionSpec, Conjunction } from '#core/shared/contract.ts'
+import { Icon } from './icons.tsx'
+import { Modal } from './Modal.tsx'
+import { useStore, useStoreApi, useT } from './store.ts'
+
+const FIELDS = ['Title', 'Author', 'Journal', 'Year', 'Keywords', 'Pubtype', 'Abstract', 'Note']
+const COMPARISONS = [
+  [2, 'smart.cmp.contains'],
+  [3, 'smart.cmp.notContains'],
+  [4, 'smart.cmp.is'],
+  [5, 'smart.cmp.isNot'],
+  [6, 'smart.cmp.startsWith'],
+  [7, 'smart.cmp.endsWith'],
+] as const
+const NEW_ROW: ConditionSpec = { key: 'Title', comparison: 2, value: '' }
+
+export function SmartGroupDialog({ onClose, editGroupId }: { onClose: () => void; editGroupId?: string }) {
+  const t = useT()
+  const store = useStoreApi()
+  const groupEdit = useStore(state => state.groupEdit)
+  const [ready, setReady] = useState(editGroupId === undefined)
+  const [name, setName] = useState(t('smart.defaultName'))
+  const [conjunction, setConjunction] = useState<Conjunction>(0)
+  const [conditions, setConditions] = useState([NEW_ROW])
+
+  useEffect(() => {
+    if (editGroupId === undefined) return
+    let open = true
+    void store
+      .getState()
+      .groupConditions(editGroupId)
+      .then(group => {
+        if (!group || !open) return
+        if (group.name) setName(group.name)
+        setConjunction(group.conjunction)
+        if (group.conditions.length)
+          setConditions(group.conditions.map(condition => ({ ...condition, key: condition.key || 'Title' })))
+        setReady(true)
+      })
+    return () => {
+      open = false
+    }
+  }, [editGroupId, store])
+
+  const change = (index: number, patch: Partial<ConditionSpec>) =>
+    setConditions(conditions.map((condition, i) => (i === index ? { ...condition, ...patch } : condition)))
+
+  async function submit() {
+    const group = {
+      name: name.trim() || t('smart.defaultName'),
+      conditions: conditions.filter(condition => condition.key),
+      conjunction,
+    }
+    if (editGroupId !== undefined) {
+      await groupEdit({ kind: 'editSmart', groupId: editGroupId, ...group })
+    } else {
+      const folderId = store.getState().selectedFolderId
+      const groupId = await groupEdit({ kind: 'createSmart', ...group })
+      if (groupId && folderId) await groupEdit({ kind: 'setGroupFolder', groupId, folderId })
+    }
+    onClose()
+  }
+
+  return (
+    <Modal
+      wide
+      title={t(editGroupId === undefined ? 'smart.newTitle' : 'smart.editTitle')}
+      onClose={onClose}
+      footer={
+        <>
+          <button className="tq-btn" onClick={onClose}>
+            {t('common.cancel')}
+          </button>
+          <button className="tq-btn tq-btn--primary" disabled={!ready} onClick={() => void submit()}>
+            {t(editGroupId === undefined ? 'common.create' : 'common.save')}
+          </button>
+        </>
+      }
+    >
+      <div className="tq-formrow">
+        <label className="tq-formrow__name" htmlFor="smart-name">
+          {t('common.name')}
+        </label>
+        <input
+          id="smart-name"
+          className="tq-input"
+          autoFocus
+          value={name}
+          onChange={event => setName(event.target.value)}
+        />
+      </div>
+      <div className="tq-formrow">
+        <label className="tq-formrow__name" htmlFor="smart-match">
+          {t('smart.match')}
+        </label>
+        <select
+          id="smart-match"
+          className="tq-input"
+          value={conjunction}
+          onChange={event => setConjunction(event.target.value === '1' ? 1 : 0)}
+        >
+          <option value={0}>{t('smart.matchAll')}</option>
+          <option value={1}>{t('smart.matchAny')}</option>
+        </select>
+      </div>
+      {conditions.map((condition, index) => (
+        <div className="tq-formrow" key={index}>
+          <select
+            className="tq-input"
+            aria-label={t('fr.field')}
+            value={condition.key}
+            onChange={event => change(index, { key: event.target.value })}
+          >
+            {(FIELDS.includes(condition.key) ? FIELDS : [condition.key, ...FIELDS]).map(field => (
+              <option key={field}>{field}</option>
+            ))}
+          </select>
+          <select
+            className="tq-input"
+            aria-label={t('smart.match')}
+            value={condition.comparison}
+            onChange={event => change(index, { comparison: Number(event.target.value) })}
+          >
+            {COMPARISONS.some(([code]) => code === condition.comparison) || (
+              <option value={condition.comparison}>{condition.comparison}</option>
+            )}
+            {COMPARISONS.map(([code, key]) => (
+              <option key={code} value={code}>
+                {t(key)}
+              </option>
+            ))}
+          </select>
+          <input
+            className="tq-input"
+            value={condition.value}
+            placeholder={t('smart.valuePlaceholder')}
+            aria-label={t('smart.valuePlaceholder')}
+            onChange={event => change(index, { value: event.target.value })}
+          />
+          <button
+            className="tq-btn tq-btn--quiet tq-btn--icon"
+            title={t('smart.removeCondition')}
+            aria-label={t('smart.removeCondition')}
+            onClick={() => conditions.length > 1 && setConditions(conditions.filter((_, i) => i !== index))}
+          >
+            <Icon name="close" />
+          </button>
+        </div>
+      ))}
+      <button className="tq-btn tq-btn--small" onClick={() => setConditions([...conditions, NEW_ROW])}>
+        {t('smart.addCondition')}
+      </button>
+    </Modal>
+  )
+}

@@ -1,0 +1,155 @@
+// The columns of the publications table: what each shows, how wide it is, and how their order changes.
+
+import type { CSSProperties, ReactNode } from 'react'
+import type { PublicationRow } from '#core/shared/contract.ts'
+import type { Translate } from '#core/shared/i18n.ts'
+import { Icon, type IconName } from './icons.tsx'
+import { MathText } from './math.tsx'
+
+export interface Column {
+  key: string
+  header: ReactNode
+  width: number
+  /** Takes spare width; where the columns don't fit, it gives width up, down to this. */
+  shrinksTo?: number
+  className?: string
+  cell: (row: PublicationRow) => ReactNode
+}
+
+const HeaderIcon = ({ name, title }: { name: IconName; title: string }) => (
+  <Icon name={name} aria-label={title}>
+    <title>{title}</title>
+  </Icon>
+)
+
+const glyph = (name: IconName, title: string, faint = false) => (
+  <span title={title}>
+    <Icon name={name} aria-label={title} className={faint ? 'tq-fa tq-fa--faint' : 'tq-fa'} />
+  </span>
+)
+
+export function builtinDefs(t: Translate): Record<string, Omit<Column, 'key'>> {
+  const icon = (name: IconName, label: string, width: number, cell: Column['cell']) => ({
+    header: <HeaderIcon name={name} title={label} />,
+    width,
+    className: 'tq-td--icon',
+    cell,
+  })
+  return {
+    citeKey: { header: t('column.citeKey'), width: 160, className: 'tq-td--mono', cell: row => row.citeKey },
+    type: { header: t('column.type'), width: 96, className: 'tq-td--type', cell: row => row.type },
+    authors: { header: t('column.authors'), width: 240, shrinksTo: 120, cell: row => row.authorsDisplay },
+    title: { header: t('column.title'), width: 360, shrinksTo: 200, cell: row => <MathText text={row.title} /> },
+    year: { header: t('column.year'), width: 72, className: 'tq-td--year', cell: row => row.year },
+    keywords: icon(
+      'keywords',
+      t('column.keywords'),
+      28,
+      row => row.hasKeywords && glyph('keywords', t('table.hasKeywords')),
+    ),
+    attachments: icon('attachment', t('column.attachments'), 32, ({ attachmentCount: count }) => {
+      if (!count) return null
+      const title = t(count === 1 ? 'table.attachmentTooltip' : 'table.attachmentTooltipPlural', { count })
+      return (
+        <>
+          {glyph('attachment', title)}
+          {count > 1 && ` ${count}`}
+        </>
+      )
+    }),
+    annotation: icon(
+      'annotation',
+      t('column.annotation'),
+      28,
+      row => row.hasAnnotation && glyph('annotation', t('table.hasAnnotation')),
+    ),
+    read: icon('read', t('column.read'), 28, ({ read }) =>
+      read === 1 ? glyph('read', t('column.read')) : read === -1 ? glyph('unread', t('table.unread'), true) : null,
+    ),
+    rating: {
+      header: t('column.rating'),
+      width: 92,
+      className: 'tq-td--rating',
+      cell: ({ rating }) =>
+        rating > 0 && (
+          <span title={`${rating}/5`} role="img" aria-label={`${rating}/5`}>
+            {Array.from({ length: rating }, (_, i) => (
+              <Icon key={i} name="starOn" />
+            ))}
+          </span>
+        ),
+    },
+  }
+}
+
+/** A key that is not a built-in column names a field, shown as text. */
+export function buildColumns(keys: string[], t: Translate): Column[] {
+  const builtin = builtinDefs(t)
+  return keys.map(key => ({
+    key,
+    ...(Object.hasOwn(builtin, key)
+      ? builtin[key]!
+      : { header: key, width: 160, shrinksTo: 120, cell: (row: PublicationRow) => row.extra?.[key] ?? '' }),
+  }))
+}
+
+/** The width of each column: spare room goes to the growing ones; where room lacks, they give up theirs first. */
+export function columnWidths(
+  columns: Column[],
+  stored: Record<string, number>,
+  viewport: number,
+  resizing?: { key: string; width: number },
+): number[] {
+  const base = columns.map(({ key, width }) => (resizing?.key === key ? resizing.width : (stored[key] ?? width)))
+  const flexible = columns.map(
+    ({ key, shrinksTo }) => shrinksTo !== undefined && stored[key] === undefined && resizing?.key !== key,
+  )
+  const spare = viewport - base.reduce((sum, width) => sum + width, 0)
+  const count = flexible.filter(Boolean).length
+  if (!viewport || !count || !spare) return base
+  if (spare > 0) return base.map((width, i) => (flexible[i] ? width + spare / count : width))
+  const slack = base.map((width, i) => (flexible[i] ? Math.max(0, width - columns[i]!.shrinksTo!) : 0))
+  const total = slack.reduce((sum, width) => sum + width, 0)
+  const share = total ? Math.min(1, -spare / total) : 0
+  return base.map((width, i) => width - slack[i]! * share)
+}
+
+/** Puts the dragged column before the target; an unknown key changes nothing. */
+export function reorderColumns(keys: string[], dragged: string, target: string): string[] {
+  if (dragged === target || !keys.includes(dragged) || !keys.includes(target)) return keys
+  const rest = keys.filter(key => key !== dragged)
+  return rest.toSpliced(rest.indexOf(target), 0, dragged)
+}
+
+const SORT_TEXTS: Record<string, (row: PublicationRow) => string> = {
+  type: row => row.type,
+  authors: row => row.authorsDisplay,
+  year: row => row.year,
+  citeKey: row => row.citeKey,
+  title: row => row.title,
+}
+
+export const rowSortText = (row: PublicationRow, key?: string): string =>
+  key !== undefined && Object.hasOwn(SORT_TEXTS, key) ? SORT_TEXTS[key]!(row) : (row.extra?.[key ?? ''] ?? row.title)
+
+/** The first row from `start` on, around the end, whose sorted text begins with the lower-case needle; -1 if none. */
+export function nextTypeMatch(rows: PublicationRow[], start: number, needle: string, key?: string): number {
+  if (!needle) return -1
+  const count = rows.length
+  for (let i = 0; i < count; i++) {
+    const index = (((start + i) % count) + count) % count
+    if (rowSortText(rows[index]!, key).toLowerCase().startsWith(needle)) return index
+  }
+  return -1
+}
+
+/** A stripe at the row's edge, and a tint where no selection colour lies. */
+export const rowColorStyle = (color: string | undefined, selected: boolean): CSSProperties =>
+  color ? { boxShadow: `inset 3px 0 ${color}`, ...(!selected && { backgroundColor: `${color}2e` }) } : {}
+
+export const rowNeedsScroll = (index: number, offset: number, viewport: number, rowHeight: number): boolean =>
+  index >= 0 && (index * rowHeight < offset || (index + 1) * rowHeight > offset + viewport)
+
+/** Fills a cite command: `%K` becomes the keys, `%%` a percent sign. */
+export const formatCiteCommand = (template: string, citeKeys: string[]): string =>
+  template.replace(/%([%K])/g, (_, code: string) => (code === '%' ? '%' : citeKeys.join(',')))

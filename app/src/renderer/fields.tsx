@@ -1,0 +1,425 @@
+// The controls of the entry form, one for each kind of field. They show what the main process answered and send a change
+// as one edit, so each is one undo step; a control that the user has not touched follows the stored value.
+
+import {
+  useId,
+  useLayoutEffect,
+  useRef,
+  useState,
+  type ClipboardEvent,
+  type FocusEvent,
+  type KeyboardEvent,
+  type MouseEvent,
+  type ReactNode,
+} from 'react'
+import { splitGroupFieldValue } from '#core/groups/conditions.ts'
+import { sharedTypeManager } from '#core/model/types.ts'
+import type { FieldKind, FieldView } from '#core/shared/contract.ts'
+import { Icon } from './icons.tsx'
+import { useStore, useT } from './store.ts'
+
+/** Fields whose values are rarely used twice. */
+const NO_AUTOCOMPLETE_FIELDS = new Set(
+  'title subtitle abstract note annote doi url eprint pages isbn date-added date-modified'.split(' '),
+)
+const LONG_VALUE = 60
+
+/** The kind of a field that the entry lacks; that of its own fields comes with them. */
+export function fieldEditorKind(name: string): FieldKind {
+  const field = name.trim()
+  if (field.toLowerCase() === 'keywords') return 'keywords'
+  if (sharedTypeManager.isRatingField(field)) return 'rating'
+  if (sharedTypeManager.isBooleanField(field)) return 'boolean'
+  return sharedTypeManager.isTriStateField(field) ? 'triState' : 'plain'
+}
+
+export function triStateUi(stored: string): '' | '0' | '2' {
+  const value = stored.trim().toLowerCase()
+  if (['2', 'yes', 'on'].includes(value)) return '2'
+  return ['0', 'no', 'off'].includes(value) ? '0' : ''
+}
+
+/** The same keyword always has the same colour. */
+export function keywordHue(keyword: string): number {
+  let hash = 0
+  for (let i = 0; i < keyword.length; i++) hash = (Math.imul(hash, 31) + keyword.charCodeAt(i)) >>> 0
+  return hash % 360
+}
+
+/**
+ * What is being typed over a stored text. A new stored text replaces it unless the user has typed since the last commit:
+ * then the answer to that commit, or a change made elsewhere, must not wipe the typing.
+ */
+export function useDraft(stored: string): { text: string; type: (text: string) => void; settle: () => void } {
+  const [draft, setDraft] = useState({ text: stored, stored, typed: false })
+  if (draft.stored !== stored) setDraft({ ...draft, stored, ...(!draft.typed && { text: stored }) })
+  return {
+    text: draft.stored !== stored && !draft.typed ? stored : draft.text,
+    type: text => setDraft({ text, stored, typed: true }),
+    settle: () => setDraft(before => ({ ...before, typed: false })),
+  }
+}
+
+interface EditorProps {
+  field: FieldView
+  commit: (value: string) => void
+}
+
+export function FieldRow({
+  itemId,
+  field,
+  template = false,
+}: {
+  itemId: string
+  field: FieldView
+  template?: boolean
+}) {
+  const t = useT()
+  const edit = useStore(state => state.edit)
+  const { name, rawValue, isInherited, required } = field
+  const Editor = EDITORS[field.kind] ?? TextEditor
+  const commit = (value: string) => {
+    if (value !== rawValue) void edit({ kind: 'setField', itemId, field: name, value })
+  }
+  return (
+    <div className={`tq-field${template ? ' tq-field--template' : ''}`}>
+      <label className="tq-field__name">
+        {name}
+        {isInherited && <span className="tq-field__badge"> {t('view.inherited')}</span>}
+      </label>
+      <div className="tq-field__editor">
+        <Editor key={`${itemId} ${name}`} field={field} commit={commit} />
+        {!isInherited && !required && !template && (
+          <button
+            className="tq-btn tq-btn--quiet tq-btn--icon tq-field__del"
+            title={t('detail.removeField', { name })}
+            aria-label={t('detail.removeField', { name })}
+            onClick={() => void edit({ kind: 'removeField', itemId, field: name })}
+          >
+            <Icon name="removeMinus" />
+          </button>
+        )}
+        {required && (
+          <span className="tq-field__req" title={t('detail.requiredTitle')}>
+            {t('detail.req')}
+          </span>
+        )}
+      </div>
+    </div>
+  )
+}
+
+const EDITORS: Partial<Record<FieldKind, (props: EditorProps) => ReactNode>> = {
+  rating: ({ field, commit }) => <RatingStars value={field.rawValue} onChange={commit} />,
+  boolean: ({ field, commit }) => (
+    <input
+      type="checkbox"
+      aria-label={field.name}
+      checked={['yes', 'true', '1', 'on'].includes(field.rawValue.trim().toLowerCase())}
+      onChange={event => commit(event.target.checked ? 'Yes' : '')}
+    />
+  ),
+  triState: TriStateSelect,
+  keywords: KeywordTokens,
+}
+
+function TriStateSelect({ field, commit }: EditorProps) {
+  const t = useT()
+  return (
+    <select
+      className="tq-input"
+      aria-label={field.name}
+      value={triStateUi(field.rawValue)}
+      onChange={event => commit(event.target.value)}
+    >
+      <option value="">—</option>
+      <option value="0">{t('detail.triStateNo')}</option>
+      <option value="2">{t('detail.triStateYes')}</option>
+    </select>
+  )
+}
+
+function TextEditor({ field: { name, rawValue }, commit }: EditorProps) {
+  const { text, type, settle } = useDraft(rawValue)
+  const fieldSuggestions = useStore(state => state.fieldSuggestions)
+  const [suggestions, setSuggestions] = useState<string[]>([])
+  const listId = useId()
+  const onBlur = () => {
+    settle()
+    commit(text)
+  }
+  // A value with a line break needs a box that can hold one.
+  if (name.toLowerCase() === 'abstract' || rawValue.length > LONG_VALUE || rawValue.includes('\n'))
+    return (
+      <textarea
+        className="tq-input"
+        rows={1}
+        aria-label={name}
+        value={text}
+        onChange={event => type(event.target.value)}
+        onBlur={onBlur}
+      />
+    )
+  const suggests = !NO_AUTOCOMPLETE_FIELDS.has(name.toLowerCase())
+  return (
+    <>
+      <input
+        className="tq-input"
+        aria-label={name}
+        value={text}
+        list={suggestions.length ? listId : undefined}
+        onChange={event => type(event.target.value)}
+        onFocus={() => {
+          if (suggests && !suggestions.length) void fieldSuggestions(name).then(setSuggestions)
+        }}
+        onBlur={onBlur}
+        onKeyDown={event => event.key === 'Enter' && event.currentTarget.blur()}
+      />
+      {suggestions.length > 0 && (
+        <datalist id={listId}>
+          {suggestions.map(value => (
+            <option key={value} value={value} />
+          ))}
+        </datalist>
+      )}
+    </>
+  )
+}
+
+export function RatingStars({ value, onChange }: { value: string; onChange: (value: string) => void }) {
+  const t = useT()
+  const rating = Math.min(5, Number(/^\s*(\d+)/.exec(value)?.[1] ?? 0))
+  return (
+    <div className="tq-stars" role="radiogroup" aria-label={t('column.rating')}>
+      {[1, 2, 3, 4, 5].map(star => (
+        <button
+          key={star}
+          role="radio"
+          aria-checked={star === rating}
+          aria-label={t(star === 1 ? 'detail.starCount' : 'detail.starCountPlural', { count: star })}
+          onClick={() => onChange(star === rating ? '' : String(star))}
+        >
+          <Icon name={star <= rating ? 'starOn' : 'starOff'} />
+        </button>
+      ))}
+    </div>
+  )
+}
+
+function KeywordTokens({ field: { rawValue }, commit }: EditorProps) {
+  const t = useT()
+  return (
+    <TokenInput
+      tokens={splitGroupFieldValue(rawValue)}
+      placeholder={t('detail.addKeyword')}
+      onChange={tokens => commit(tokens.join(', '))}
+    />
+  )
+}
+
+/** Chips with a text input between them: the keywords before and after the place where one types. */
+interface Tokens {
+  before: string[]
+  draft: string
+  after: string[]
+}
+
+const listOf = ({ before, draft, after }: Tokens): string[] => [
+  ...before,
+  ...(draft.trim() ? [draft.trim()] : []),
+  ...after,
+]
+
+/** Splits what was typed into keywords, leaving out those that are there already. */
+export function settled({ before, draft, after }: Tokens): Tokens {
+  const taken = new Set([...before, ...after].map(token => token.toLowerCase()))
+  const added = splitGroupFieldValue(draft).filter(token => {
+    const fresh = !taken.has(token.toLowerCase())
+    taken.add(token.toLowerCase())
+    return fresh
+  })
+  return { before: [...before, ...added], draft: '', after }
+}
+
+/** What a key does, with where the caret goes; nothing when the key belongs to the text. */
+export function tokenKey(
+  state: Tokens,
+  key: string,
+  caret: { atStart: boolean; atEnd: boolean },
+): { state: Tokens; caret?: 'start' | 'end' } | undefined {
+  const { before, draft, after } = state
+  const blank = !draft.trim()
+  if (key === ',' || key === 'Enter') return { state: settled(state) }
+  if (key === 'ArrowLeft' && caret.atStart && (before.length || !blank)) {
+    const parts = settled(state).before.slice(before.length)
+    return {
+      state: { before: before.slice(0, -1), draft: before.at(-1) ?? '', after: [...parts, ...after] },
+      caret: 'end',
+    }
+  }
+  if (key === 'ArrowRight' && caret.atEnd && (after.length || !blank)) {
+    const next = settled(state)
+    return { state: { ...next, draft: after[0] ?? '', after: after.slice(1) }, caret: 'start' }
+  }
+  if (key === 'Backspace' && !draft && before.length) return { state: { ...state, before: before.slice(0, -1) } }
+  if (key === 'Delete' && !draft && after.length) return { state: { ...state, after: after.slice(1) } }
+  return undefined
+}
+
+export function TokenInput({
+  tokens,
+  placeholder,
+  onChange,
+}: {
+  tokens: string[]
+  placeholder: string
+  onChange: (tokens: string[]) => void
+}) {
+  const t = useT()
+  const input = useRef<HTMLInputElement>(null)
+  const [state, setState] = useState<Tokens>({ before: tokens, draft: '', after: [] })
+  const caret = useRef<'start' | 'end'>(undefined)
+  /** The stored keywords that the chips were last made from, and whether something was typed since. */
+  const [from, setFrom] = useState(tokens)
+  const [typed, setTyped] = useState(false)
+
+  const same = (a: string[], b: string[]) => a.join('\n') === b.join('\n')
+  if (!same(from, tokens)) {
+    setFrom(tokens)
+    if (!typed && !same(listOf(state), tokens)) setState({ before: tokens, draft: '', after: [] })
+  }
+
+  useLayoutEffect(() => {
+    if (!caret.current) return
+    const at = caret.current === 'start' ? 0 : input.current!.value.length
+    input.current!.setSelectionRange(at, at)
+    caret.current = undefined
+  })
+
+  const report = (next: Tokens) => {
+    setState(next)
+    setTyped(false)
+    onChange(listOf(next))
+  }
+
+  const onKeyDown = (event: KeyboardEvent<HTMLInputElement>) => {
+    const { selectionStart, selectionEnd, value } = event.currentTarget
+    const collapsed = selectionStart === selectionEnd
+    const place = { atStart: collapsed && selectionStart === 0, atEnd: collapsed && selectionEnd === value.length }
+    const result = tokenKey(state, event.key, place)
+    if (!result) return
+    event.preventDefault()
+    event.stopPropagation()
+    caret.current = result.caret
+    report(result.state)
+  }
+
+  const onBackground = (event: MouseEvent) => {
+    if (event.target !== event.currentTarget) return
+    event.preventDefault()
+    if (state.after.length) report({ ...state, before: [...state.before, ...state.after], after: [] })
+    input.current!.focus()
+  }
+
+  const chips = (side: 'before' | 'after') =>
+    state[side].map((keyword, index) => (
+      <span key={`${side} ${index}`} className="tq-token" style={{ ['--kw-h' as string]: keywordHue(keyword) }}>
+        {keyword}
+        <button
+          className="tq-token__del"
+          aria-label={t('detail.removeKeyword', { keyword })}
+          onMouseDown={event => event.preventDefault()}
+          onClick={() => report({ ...state, [side]: state[side].filter((_, i) => i !== index) })}
+        >
+          <Icon name="close" />
+        </button>
+      </span>
+    ))
+
+  return (
+    <div className="tq-input tq-tokens" onMouseDown={onBackground}>
+      {chips('before')}
+      <input
+        key="draft"
+        ref={input}
+        aria-label={placeholder}
+        placeholder={state.before.length + state.after.length ? undefined : placeholder}
+        value={state.draft}
+        onChange={event => {
+          setTyped(true)
+          setState({ ...state, draft: event.target.value })
+        }}
+        onPaste={(event: ClipboardEvent) => event.stopPropagation()}
+        onKeyDown={onKeyDown}
+        onBlur={() => report(settled(state))}
+      />
+      {chips('after')}
+    </div>
+  )
+}
+
+/** Adds one field. It closes when the focus leaves it, and then sends what was entered. */
+export function NewFieldRow({ itemId, onDone }: { itemId: string; onDone: () => void }) {
+  const t = useT()
+  const edit = useStore(state => state.edit)
+  const [name, setName] = useState('')
+  const value = useRef('')
+  // Removing the focused input blurs it once more.
+  const finished = useRef(false)
+  const kind = fieldEditorKind(name)
+
+  const finish = (send: boolean) => {
+    if (finished.current) return
+    finished.current = true
+    const field = name.trim()
+    // Without a value there is nothing to add; sent, it would remove a field of this name.
+    if (send && field && value.current) void edit({ kind: 'setField', itemId, field, value: value.current })
+    onDone()
+  }
+  const onKeyDown = (event: KeyboardEvent) => {
+    if (event.key === 'Enter') finish(true)
+    if (event.key === 'Escape') finish(false)
+  }
+  const onBlur = (event: FocusEvent) => {
+    if (!event.currentTarget.contains(event.relatedTarget)) finish(true)
+  }
+  const take = (text: string) => {
+    value.current = text
+  }
+
+  return (
+    <div className="tq-field tq-field--new" onBlur={onBlur} onKeyDown={onKeyDown}>
+      <input
+        className="tq-input"
+        autoFocus
+        placeholder={t('detail.fieldNamePlaceholder')}
+        aria-label={t('detail.fieldNamePlaceholder')}
+        value={name}
+        onChange={event => setName(event.target.value)}
+      />
+      <div className="tq-field__editor">
+        {kind === 'keywords' ? (
+          <TokenInput tokens={[]} placeholder={t('detail.addKeyword')} onChange={tokens => take(tokens.join(', '))} />
+        ) : kind === 'boolean' ? (
+          <input type="checkbox" aria-label={name} onChange={event => take(event.target.checked ? 'Yes' : '')} />
+        ) : (
+          <input
+            className="tq-input"
+            placeholder={t('detail.valuePlaceholder')}
+            aria-label={t('detail.valuePlaceholder')}
+            onChange={event => take(event.target.value)}
+          />
+        )}
+        <button
+          className="tq-btn tq-btn--quiet tq-btn--icon tq-field__del"
+          title={t('detail.discardField')}
+          aria-label={t('detail.discardField')}
+          onMouseDown={event => event.preventDefault()}
+          onClick={() => finish(false)}
+        >
+          <Icon name="removeMinus" />
+        </button>
+      </div>
+    </div>
+  )
+}

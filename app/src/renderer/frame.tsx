@@ -1,0 +1,431 @@
+// What frames the library window's panes: header with search and theme switch, toolbar, splitters, panes' bars,
+// batch bar, footer; and the screen of a window without a library.
+
+import { useEffect, useRef, useState, type PointerEvent } from 'react'
+import type { LayoutSettings } from '#core/shared/settings.ts'
+import { Icon } from './icons.tsx'
+import { AnnotationBody, ViewPane } from './panes.tsx'
+import { shownThemeIsDark, useStore, useStoreApi, useT, visibleRows } from './store.ts'
+
+const clamp = (value: number, low: number, high: number) => Math.min(Math.max(value, low), high)
+
+export function Welcome() {
+  const t = useT()
+  return (
+    <main className="tq-welcome">
+      <div className="tq-welcome__emoji" aria-hidden="true">
+        📚
+      </div>
+      <h1>Quireworks</h1>
+      <p>{t('welcome.tagline')}</p>
+      <div className="tq-welcome__actions">
+        <button className="tq-btn tq-btn--primary" onClick={() => void globalThis.tomarel.openDialog()}>
+          {t('welcome.open')}
+        </button>
+        <button className="tq-btn" onClick={() => void globalThis.tomarel.newDocument()}>
+          {t('welcome.new')}
+        </button>
+      </div>
+      <p>{t('welcome.hint')}</p>
+    </main>
+  )
+}
+
+export function Header() {
+  const t = useT()
+  const name = useStore(state => state.displayName)
+  const count = useStore(state => state.itemCount)
+  const warnings = useStore(state => state.warnings)
+  const saving = useStore(state => state.saving)
+  const dirty = useStore(state => state.dirty)
+  return (
+    <header className="tq-header">
+      <span className="tq-header__name">
+        {name ?? 'Quireworks'}
+        {name && (saving || dirty) && (
+          <span title={t(saving ? 'header.saving' : 'header.unsaved')}>{saving ? t('header.savingInline') : ' •'}</span>
+        )}
+      </span>
+      {name && (
+        <span className="tq-header__count">
+          {t(count === 1 ? 'header.publication' : 'header.publications', { count })}
+        </span>
+      )}
+      <span className="tq-gap" />
+      {warnings > 0 && (
+        <span className="tq-header__warnings">
+          <Icon name="warning" />{' '}
+          {t(warnings === 1 ? 'header.parseWarning' : 'header.parseWarnings', { count: warnings })}
+        </span>
+      )}
+      <SearchBox />
+      <ThemeToggle />
+    </header>
+  )
+}
+
+function SearchBox() {
+  const t = useT()
+  const query = useStore(state => state.query)
+  const setQuery = useStore(state => state.setQuery)
+  const fullText = useStore(state => state.settings.fullTextSearch)
+  return (
+    <div className="tq-input tq-search">
+      <input
+        className="tq-search__input"
+        type="text"
+        value={query}
+        placeholder={t(fullText ? 'search.placeholderFull' : 'search.placeholder')}
+        aria-label={t('search.filter')}
+        spellCheck={false}
+        onChange={event => void setQuery(event.target.value)}
+        onKeyDown={event => {
+          // Down leads from the search to its hits.
+          if (event.key === 'ArrowDown') document.querySelector<HTMLElement>('.tq-table__body')?.focus()
+        }}
+      />
+    </div>
+  )
+}
+
+function ThemeToggle() {
+  const t = useT()
+  const theme = useStore(state => state.settings.theme)
+  const saveSettings = useStore(state => state.saveSettings)
+  const dark = shownThemeIsDark(theme)
+  return (
+    <button
+      className="tq-btn tq-btn--quiet tq-btn--icon"
+      aria-label={t('theme.toggle')}
+      title={t(dark ? 'theme.switchLight' : 'theme.switchDark')}
+      onClick={() => void saveSettings({ theme: dark ? 'light' : 'dark' })}
+    >
+      <Icon name={dark ? 'themeLight' : 'themeDark'} />
+    </button>
+  )
+}
+
+export function Toolbar() {
+  const t = useT()
+  const edit = useStore(state => state.edit)
+  const itemId = useStore(state => state.selectedItemId)
+  const entryType = useStore(state => state.settings.defaultEntryType)
+  return (
+    <div className="tq-toolbar" role="toolbar">
+      <button className="tq-btn tq-btn--quiet" onClick={() => void edit({ kind: 'addEntry', entryType })}>
+        <Icon name="plus" />
+        {t('toolbar.new')}
+      </button>
+      <button
+        className="tq-btn tq-btn--quiet"
+        disabled={!itemId}
+        onClick={() => void (itemId && edit({ kind: 'duplicateEntry', itemId }))}
+      >
+        <Icon name="duplicate" />
+        {t('toolbar.duplicate')}
+      </button>
+      <button
+        className="tq-btn tq-btn--quiet"
+        disabled={!itemId}
+        onClick={() => void (itemId && edit({ kind: 'deleteEntry', itemId }))}
+      >
+        <Icon name="trash" />
+        {t('toolbar.delete')}
+      </button>
+    </div>
+  )
+}
+
+export function Footer() {
+  const t = useT()
+  const rows = useStore(state => state.rows)
+  const total = useStore(state => state.total)
+  const query = useStore(state => state.query)
+  const ftsIds = useStore(state => state.ftsIds)
+  const groups = useStore(state => state.groups)
+  const selectedGroupId = useStore(state => state.selectedGroupId)
+  const loading = useStore(state => state.loading)
+  const importing = useStore(state => state.importing)
+  const summary = useStore(state => state.importSummary)
+  const error = useStore(state => state.error)
+
+  const group = groups.find(({ id }) => id === selectedGroupId)?.name
+  const shown = query.trim() ? visibleRows(rows, query, ftsIds).length : total
+  const count =
+    shown === total
+      ? t(total === 1 ? 'footer.row' : 'footer.rows', { count: total })
+      : t('footer.rowsOf', { filtered: shown, total })
+  const imported = summary
+    ? (
+        [
+          ['footer.importCreated', summary.created],
+          ['footer.importLinked', summary.linked],
+          ['footer.importReview', summary.review],
+        ] as const
+      )
+        .filter(([, number]) => number > 0)
+        .map(([key, number]) => t(key, { count: number }))
+    : []
+  return (
+    <footer className="tq-footer">
+      <span>
+        {group ? `${group}: ` : ''}
+        {count}
+      </span>
+      {loading && <span>{t('common.loading')}</span>}
+      {importing && <span>{t('footer.importing')}</span>}
+      {!importing && imported.length > 0 && <span>{t('footer.imported', { parts: imported.join(', ') })}</span>}
+      {error && (
+        <span className="tq-footer__error" role="alert">
+          {t('footer.error', { error })}
+        </span>
+      )}
+    </footer>
+  )
+}
+
+/** Reports the pointer's way while it is dragged; the arrow keys move it too. `onCommit` follows each drag or key. */
+export function Splitter({
+  orientation,
+  label,
+  onDrag,
+  onCommit,
+}: {
+  orientation: 'vertical' | 'horizontal'
+  label: string
+  onDrag: (delta: number) => void
+  onCommit: () => void
+}) {
+  const vertical = orientation === 'vertical'
+  const from = useRef<number>(undefined)
+  const at = (event: PointerEvent) => (vertical ? event.clientX : event.clientY)
+  const end = () => {
+    if (from.current === undefined) return
+    from.current = undefined
+    document.body.classList.remove('tq-resizing')
+    onCommit()
+  }
+  return (
+    <div
+      className={`tq-splitter${vertical ? '' : ' tq-splitter--horizontal'}`}
+      role="separator"
+      tabIndex={0}
+      aria-orientation={orientation}
+      aria-label={label}
+      onPointerDown={event => {
+        // Captured, the pointer is followed over frames and out of the window.
+        event.currentTarget.setPointerCapture(event.pointerId)
+        from.current = at(event)
+        document.body.classList.add('tq-resizing')
+      }}
+      onPointerMove={event => {
+        if (from.current === undefined) return
+        onDrag(at(event) - from.current)
+        from.current = at(event)
+      }}
+      onPointerUp={end}
+      onPointerCancel={end}
+      onKeyDown={event => {
+        const [back, on] = vertical ? ['ArrowLeft', 'ArrowRight'] : ['ArrowUp', 'ArrowDown']
+        const step = event.key === back ? -16 : event.key === on ? 16 : 0
+        if (!step) return
+        event.preventDefault()
+        onDrag(step)
+        onCommit()
+      }}
+    />
+  )
+}
+
+type Size = 'leftPaneWidth' | 'rightPaneWidth' | 'bottomPanelHeight'
+const SIZES: Record<Size, { low: number; high: number; sign: 1 | -1 }> = {
+  leftPaneWidth: { low: 150, high: 500, sign: 1 },
+  rightPaneWidth: { low: 240, high: 800, sign: -1 },
+  bottomPanelHeight: { low: 80, high: 600, sign: -1 },
+}
+
+/** What a splitter of this size calls: the layout follows the drag and is written once, at its end. */
+export function useSplitter(size: Size): { onDrag: (delta: number) => void; onCommit: () => void } {
+  const store = useStoreApi()
+  const { low, high, sign } = SIZES[size]
+  return {
+    onDrag: delta => {
+      const { settings, setLayout } = store.getState()
+      const value = clamp(settings.layout[size] + sign * delta, low, high)
+      setLayout({ [size]: value } as Partial<LayoutSettings>, false)
+    },
+    onCommit: () => store.getState().setLayout({}),
+  }
+}
+
+function PaneSwitch<Value extends string>({
+  label,
+  value,
+  options,
+  onChange,
+}: {
+  label: string
+  value: Value
+  options: [Value, string][]
+  onChange: (value: Value) => void
+}) {
+  return (
+    <div className="tq-switch" role="radiogroup" aria-label={label}>
+      {options.map(([option, text]) => (
+        <button
+          key={option}
+          className={`tq-rptab${option === value ? ' tq-rptab--on' : ''}`}
+          role="radio"
+          aria-checked={option === value}
+          onClick={() => onChange(option)}
+        >
+          {text}
+        </button>
+      ))}
+    </div>
+  )
+}
+
+export function RightPane() {
+  const t = useT()
+  const setLayout = useStore(state => state.setLayout)
+  const width = useStore(state => state.settings.layout.rightPaneWidth)
+  return (
+    <aside className="tq-rightpane" style={{ width }}>
+      <div className="tq-panebar">
+        <PaneSwitch
+          label={t('panel.content')}
+          value="details"
+          options={[['details', t('panel.details')]]}
+          onChange={rightPaneContent => setLayout({ rightPaneContent })}
+        />
+        <span className="tq-gap" />
+        <HideButton label={t('panel.hide')} onClick={() => setLayout({ rightPaneVisible: false })} />
+      </div>
+      <ViewPane />
+    </aside>
+  )
+}
+
+export function BottomPanel() {
+  const t = useT()
+  const setLayout = useStore(state => state.setLayout)
+  const height = useStore(state => state.settings.layout.bottomPanelHeight)
+  const content = useStore(state => state.settings.layout.bottomPaneContent)
+  const tabbed = content === 'tabbed'
+  return (
+    <section className="tq-bottompanel" style={{ height }}>
+      <div className="tq-panebar">
+        <PaneSwitch
+          label={t('panel.content')}
+          value={tabbed ? 'tabbed' : 'annotation'}
+          options={[
+            ['annotation', t('panel.annotation')],
+            ['tabbed', t('panel.tabbed')],
+          ]}
+          onChange={bottomPaneContent => setLayout({ bottomPaneContent })}
+        />
+        <span className="tq-gap" />
+        <HideButton label={t('panel.hideBottom')} onClick={() => setLayout({ bottomPanelVisible: false })} />
+      </div>
+      <AnnotationBody tabbed={tabbed} />
+    </section>
+  )
+}
+
+const HideButton = ({ label, onClick }: { label: string; onClick: () => void }) => (
+  <button
+    className="tq-btn tq-btn--quiet tq-btn--small tq-btn--icon"
+    aria-label={label}
+    title={label}
+    onClick={onClick}
+  >
+    <Icon name="close" />
+  </button>
+)
+
+/** The gap between the batch bar and a bottom panel below it. */
+const PANEL_GAP_PX = 12
+
+export function BatchBar() {
+  const t = useT()
+  const count = useStore(state => state.selectedIds.length)
+  const batchEdit = useStore(state => state.batchEdit)
+  const panel = useStore(state => state.settings.layout.bottomPanelVisible)
+  const [field, setField] = useState('')
+  const [value, setValue] = useState('')
+  const [keyword, setKeyword] = useState('')
+  const [place, setPlace] = useState<{ left: number; bottom: number }>()
+  const shown = count > 1
+
+  useEffect(() => {
+    const centre = document.querySelector('.tq-centre')
+    const below = document.querySelector('.tq-bottompanel')
+    if (!shown || !panel || !centre || !below) return setPlace(undefined)
+    const measure = () => {
+      const { left, width } = centre.getBoundingClientRect()
+      setPlace({ left: left + width / 2, bottom: innerHeight - below.getBoundingClientRect().top + PANEL_GAP_PX })
+    }
+    const observer = new ResizeObserver(measure)
+    observer.observe(centre)
+    observer.observe(below)
+    addEventListener('resize', measure)
+    return () => {
+      observer.disconnect()
+      removeEventListener('resize', measure)
+    }
+  }, [shown, panel])
+
+  if (!shown) return null
+  const set = () => {
+    if (!field.trim()) return
+    void batchEdit({ kind: 'setField', field: field.trim(), value })
+    setField('')
+    setValue('')
+  }
+  const changeKeyword = (kind: 'addKeyword' | 'removeKeyword') => {
+    if (!keyword.trim()) return
+    void batchEdit({ kind, keyword: keyword.trim() })
+    setKeyword('')
+  }
+  return (
+    <div className="tq-batchbar" role="toolbar" aria-label={t('batch.actions')} style={place}>
+      <span className="tq-batchbar__count">{t('common.itemsSelected', { count })}</span>
+      <input
+        className="tq-input"
+        placeholder={t('batch.field')}
+        aria-label={t('batch.field')}
+        value={field}
+        onChange={event => setField(event.target.value)}
+      />
+      <input
+        className="tq-input"
+        placeholder={t('batch.value')}
+        aria-label={t('batch.value')}
+        value={value}
+        onChange={event => setValue(event.target.value)}
+        onKeyDown={event => event.key === 'Enter' && set()}
+      />
+      <button className="tq-btn" disabled={!field.trim()} onClick={set}>
+        {t('batch.set')}
+      </button>
+      <input
+        className="tq-input"
+        style={{ marginLeft: 12 }}
+        placeholder={t('batch.keyword')}
+        aria-label={t('batch.keyword')}
+        value={keyword}
+        onChange={event => setKeyword(event.target.value)}
+        onKeyDown={event => event.key === 'Enter' && changeKeyword('addKeyword')}
+      />
+      <button className="tq-btn" disabled={!keyword.trim()} onClick={() => changeKeyword('addKeyword')}>
+        <Icon name="plus" />
+        {t('batch.addKeyword')}
+      </button>
+      <button className="tq-btn" disabled={!keyword.trim()} onClick={() => changeKeyword('removeKeyword')}>
+        <Icon name="removeMinus" />
+        {t('batch.removeKeyword')}
+      </button>
+    </div>
+  )
+}

@@ -1,0 +1,49 @@
+// Which rows a window shows and which of them a click or a key selects. Pure: the store keeps the state.
+
+import type { PublicationRow, SortSpec } from '#core/shared/contract.ts'
+import { parseSearchQuery, type SearchToken } from '#core/shared/searchQuery.ts'
+
+export const DEFAULT_SORT: SortSpec[] = [{ key: 'citeKey', direction: 'asc' }]
+
+/** True when every token's words stand in the text, side by side. */
+export function searchTokensMatch(text: string, tokens: SearchToken[]): boolean {
+  const lower = text.toLowerCase()
+  return tokens.every(token => lower.includes(token.words.join(' ')))
+}
+
+export function filterRows(rows: PublicationRow[], query: string): PublicationRow[] {
+  const tokens = parseSearchQuery(query)
+  if (!tokens.length) return rows
+  return rows.filter(row =>
+    searchTokensMatch(`${row.citeKey} ${row.type} ${row.authorsDisplay} ${row.title} ${row.year}`, tokens),
+  )
+}
+
+/** The rows that every view of the list uses: the hits of the search index in their order, else the rows that match. */
+export function visibleRows(rows: PublicationRow[], query: string, ftsIds: string[] | null): PublicationRow[] {
+  if (!query.trim()) return rows
+  if (!ftsIds) return filterRows(rows, query)
+  const byId = new Map(rows.map(row => [row.id, row]))
+  return ftsIds.flatMap(id => byId.get(id) ?? [])
+}
+
+/** The run of `ordered` between two of its ids, both included; nothing when one of them is not shown. */
+export function rangeBetween(ordered: string[], from: string | undefined, to: string): string[] | undefined {
+  const a = from === undefined ? -1 : ordered.indexOf(from)
+  const b = ordered.indexOf(to)
+  if (a < 0 || b < 0) return undefined
+  return ordered.slice(Math.min(a, b), Math.max(a, b) + 1)
+}
+
+/** The sort keys after a click on a column's header; `additive` is a Shift-click. */
+export function nextSort(sort: SortSpec[], key: string, additive: boolean): SortSpec[] {
+  const current = sort.find(spec => spec.key === key)
+  if (!additive) {
+    const turn = sort.length === 1 && current?.direction === 'asc'
+    return [{ key, direction: turn ? 'desc' : 'asc' }]
+  }
+  if (!current) return [...sort, { key, direction: 'asc' }]
+  if (current.direction === 'asc') return sort.map(spec => (spec === current ? { key, direction: 'desc' } : spec))
+  const rest = sort.filter(spec => spec !== current)
+  return rest.length ? rest : DEFAULT_SORT
+}

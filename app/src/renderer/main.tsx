@@ -1,0 +1,24 @@
+// Starts a page: the location's fragment says whether it is a library, an entry editor or an annotation window.
+
+import '../bridge/bridge.ts'
+import './styles/index.css'
+import { createRoot } from 'react-dom/client'
+import { App } from './App.tsx'
+import { defineElements } from './elements.ts'
+import { AnnotationWindow, EditorWindow } from './windows.tsx'
+
+/** The entry that a fragment like `#editor=doc-1::item` names. */
+export function windowTarget(kind: 'editor' | 'annotation'): { documentId: string; itemId: string } | undefined {
+  const [, documentId, itemId] = new RegExp(`^#${kind}=([^:]+)::(.+)$`).exec(location.hash) ?? []
+  if (!documentId || !itemId) return undefined
+  return { documentId: decodeURIComponent(documentId), itemId: decodeURIComponent(itemId) }
+}
+
+defineElements()
+const root = document.getElementById('root')
+if (!root) throw new Error('#root element not found')
+const editor = windowTarget('editor')
+const annotation = windowTarget('annotation')
+createRoot(root).render(
+  editor ? <EditorWindow {...editor} /> : annotation ? <AnnotationWindow {...annotation} /> : <App />,
+)

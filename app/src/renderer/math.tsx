@@ -1,0 +1,55 @@
+// TeX math in shown text. The typesetter is large: it loads when the first formula has to be shown, and without it
+// every text stays as it was typed.
+
+import { useEffect, useState } from 'react'
+
+/** A cheap test before typesetting, not a parser. */
+export const hasMath = (text: string): boolean => /\$[^$]+\$|\\\(|\\\[/.test(text)
+
+let typesetter: Promise<typeof import('./typesetter.ts')> | undefined
+const load = () => (typesetter ??= import('./typesetter.ts'))
+
+/** Typesets the element's content in place; a formula that fails keeps its source. Never fails. */
+export async function typesetMath(element: HTMLElement): Promise<void> {
+  try {
+    await (await load()).typeset(element)
+  } catch {
+    // The TeX source stays on show.
+  }
+}
+
+export async function renderMathToHtml(text: string): Promise<string | undefined> {
+  const element = document.createElement('span')
+  element.textContent = text
+  element.style.cssText = 'position: absolute; left: -9999px; visibility: hidden'
+  document.body.append(element)
+  try {
+    await (await load()).typeset(element)
+    return element.innerHTML
+  } catch {
+    return undefined
+  } finally {
+    element.remove()
+  }
+}
+
+const rendered = new Map<string, string>()
+
+export function MathText({ text }: { text: string }) {
+  const [, setShown] = useState('')
+  const math = hasMath(text)
+  const html = math ? rendered.get(text) : undefined
+  useEffect(() => {
+    if (!math || rendered.has(text)) return
+    let shown = true
+    void renderMathToHtml(text).then(result => {
+      if (result === undefined) return
+      rendered.set(text, result)
+      if (shown) setShown(text)
+    })
+    return () => {
+      shown = false
+    }
+  }, [text, math])
+  return html === undefined ? text : <span className="tq-math" dangerouslySetInnerHTML={{ __html: html }} />
+}

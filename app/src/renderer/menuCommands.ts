@@ -1,0 +1,128 @@
+// What a library window does for each command that the application menu sends it. A command without its service or
+// dialog is disabled in the menu and has no line here.
+
+import type { MenuCommand } from '#core/shared/contract.ts'
+import type { Tomarel } from '../bridge/bridge.ts'
+import { formatCiteCommand } from './columns.tsx'
+import { shownThemeIsDark, type Store, type StoreRecord } from './store.ts'
+
+/** The text of an HTML fragment, without the white space that ends its lines. */
+export function htmlToText(html: string): string {
+  const { body } = new DOMParser().parseFromString(html, 'text/html')
+  return body.textContent.replace(/\s*\n/g, '\n').trim()
+}
+
+export function selectedCiteKey({ detail, rows, selectedItemId }: StoreRecord): string | undefined {
+  if (!selectedItemId) return undefined
+  return detail?.id === selectedItemId ? detail.citeKey : rows.find(row => row.id === selectedItemId)?.citeKey
+}
+
+/** Takes the focus off the edited control, so that it commits its text. */
+export function blurFocused(): void {
+  if (document.activeElement instanceof HTMLElement) document.activeElement.blur()
+}
+
+interface CommandContext {
+  state: StoreRecord
+  bridge: Tomarel
+  /** The primary entry. */
+  primary: string | undefined
+  selection: string[]
+}
+
+const copy = (text: string | undefined) => (text ? navigator.clipboard.writeText(text) : undefined)
+
+async function copyExport(
+  { state, bridge }: CommandContext,
+  format: 'bibtex' | 'bibtex-minimal' | 'ris',
+  itemIds: string[],
+) {
+  const { documentId } = state
+  if (documentId && itemIds.length) await copy((await bridge.exportText({ documentId, format, itemIds })).text)
+}
+
+async function citationText({ state, bridge }: CommandContext, itemId: string): Promise<string> {
+  const { html } = await bridge.formatCitation({
+    documentId: state.documentId!,
+    itemId,
+    styleId: state.settings.defaultCiteStyle,
+  })
+  return html ? htmlToText(html) : ''
+}
+
+type Command = (context: CommandContext) => unknown
+
+export const COMMANDS: Partial<Record<MenuCommand, Command>> = {
+  newPublication: ({ state }) => state.edit({ kind: 'addEntry', entryType: state.settings.defaultEntryType }),
+  pastePublication: async ({ state }) => state.pasteEntries(await navigator.clipboard.readText().catch(() => '')),
+  importFile: ({ state }) => state.importFromDialog(),
+  editEntry: ({ state, primary }) => primary && state.openEditor(primary),
+  duplicate: ({ state, primary }) => primary && state.edit({ kind: 'duplicateEntry', itemId: primary }),
+  delete: ({ state }) => state.deleteSelection(),
+  generateCiteKey: ({ state, primary }) =>
+    state.selectedIds.length > 1
+      ? state.batchEdit({ kind: 'generateCiteKey' })
+      : primary && state.edit({ kind: 'generateCiteKey', itemId: primary }),
+  addAttachment: ({ state, primary }) => primary && state.addAttachment(primary),
+  autoFile: ({ state, selection }) => state.autoFile(selection),
+  consolidate: ({ state }) => state.consolidateLinkedFiles(),
+  selectFromAux: ({ state }) => state.selectFromAux(),
+  selectIncomplete: ({ state }) => state.selectIncomplete(),
+  save: ({ state }) => {
+    blurFocused()
+    return state.save()
+  },
+  print: ({ state }) => state.print(),
+  exportSelected: ({ state }) => state.exportSelection(),
+  find: () => {
+    const field = document.querySelector<HTMLInputElement>('.tq-search__input')
+    field?.focus()
+    field?.select()
+  },
+  toggleSidePanel: ({ state }) => state.setLayout({ rightPaneVisible: !state.settings.layout.rightPaneVisible }),
+  toggleBottomPanel: ({ state }) => state.setLayout({ bottomPanelVisible: !state.settings.layout.bottomPanelVisible }),
+  sidePaneDetails: ({ state }) => state.setLayout({ rightPaneVisible: true, rightPaneContent: 'details' }),
+  bottomPaneAnnotation: ({ state }) => state.setLayout({ bottomPanelVisible: true, bottomPaneContent: 'annotation' }),
+  bottomPaneTabbed: ({ state }) => state.setLayout({ bottomPanelVisible: true, bottomPaneContent: 'tabbed' }),
+  toggleTheme: ({ state }) => state.saveSettings({ theme: shownThemeIsDark(state.settings.theme) ? 'light' : 'dark' }),
+  copyCiteKey: ({ state }) => copy(selectedCiteKey(state)),
+  copyCite: ({ state }) => {
+    const key = selectedCiteKey(state)
+    return key && copy(formatCiteCommand(state.settings.citeCommandTemplate, [key]))
+  },
+  copyBibtex: context => context.primary && copyExport(context, 'bibtex', [context.primary]),
+  copyCitation: async context =>
+    context.state.documentId && context.primary && copy(await citationText(context, context.primary)),
+  copyRtf: ({ state, bridge, primary }) =>
+    state.documentId &&
+    primary &&
+    bridge.copyRtf({ documentId: state.documentId, itemId: primary, styleId: state.settings.defaultCiteStyle }),
+  copyRis: context => copyExport(context, 'ris', context.state.selectedIds),
+  copyMinimalBibtex: context => copyExport(context, 'bibtex-minimal', context.state.selectedIds),
+  copyBibitem: async context => {
+    const { selectedIds, rows, documentId } = context.state
+    if (!documentId || !selectedIds.length) return
+    const keyOf = new Map(rows.map(row => [row.id, row.citeKey]))
+    const lines: string[] = []
+    for (const id of selectedIds)
+      lines.push(`\\bibitem{${keyOf.get(id) ?? id}} ${await citationText(context, id)}`.trim())
+    await copy(lines.join('\n'))
+  },
+  newWithCrossref: ({ state }) => {
+    const crossref = selectedCiteKey(state)
+    return crossref && state.edit({ kind: 'addEntry', entryType: state.settings.defaultEntryType, crossref })
+  },
+  selectParent: ({ state, primary }) => {
+    if (!primary || state.detail?.id !== primary) return
+    const parent = state.detail.fields.find(field => field.name.toLowerCase() === 'crossref')?.rawValue.trim()
+    return parent && state.selectByCiteKey(parent)
+  },
+}
+
+/** Fails when a direct clipboard or bridge call does; the store's actions keep their failures to themselves. */
+export async function dispatchMenuCommand(command: MenuCommand, store: Store, bridge: Tomarel): Promise<void> {
+  const state = store.getState()
+  const primary = state.selectedItemId
+  const selection = state.selectedIds.length ? state.selectedIds : primary ? [primary] : []
+  await COMMANDS[command]?.({ state, bridge, primary, selection })
+}

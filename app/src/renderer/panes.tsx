@@ -1,0 +1,188 @@
+// What a window shows of one entry or of several: the editable pane of the editor window, the panels beside and below
+// the table.
+
+import { useLayoutEffect, useRef, useState, type DragEvent } from 'react'
+import type { ItemDetail } from '#core/shared/contract.ts'
+import { Icon } from './icons.tsx'
+import { MathText } from './math.tsx'
+import { hydratePanel } from './panel.tsx'
+import { Attachments, CitationBlock, Fields, Identity, NotesSection, PreviewCard } from './sections.tsx'
+import { useStore, useStoreApi, useT } from './store.ts'
+
+const attachedFiles = (detail: ItemDetail) => detail.files.filter(file => file.kind === 'file')
+
+/** The loaded detail, when it is that of the primary entry. */
+function useDetail(): { detail: ItemDetail | undefined; selected: boolean; loading: boolean } {
+  const detail = useStore(state => state.detail)
+  const itemId = useStore(state => state.selectedItemId)
+  const loading = useStore(state => state.detailLoading)
+  return { detail: detail && detail.id === itemId ? detail : undefined, selected: itemId !== undefined, loading }
+}
+
+export function DetailPane() {
+  const t = useT()
+  const { detail, selected, loading } = useDetail()
+  if (!selected) return <p className="tq-detail tq-hint">{t('detail.emptyEdit')}</p>
+  if (!detail) return <p className="tq-detail tq-hint">{loading && t('common.loading')}</p>
+  return (
+    <div className="tq-entry">
+      <div className="tq-entry__preview">
+        {detail.previewHtml && <PreviewCard html={detail.previewHtml} files={attachedFiles(detail)} />}
+        <CitationBlock detail={detail} />
+      </div>
+      <div className="tq-entry__form">
+        <div className="tq-form">
+          <Identity key={detail.id} detail={detail} />
+          <Fields detail={detail} />
+          <NotesSection detail={detail} />
+          <Attachments detail={detail} />
+        </div>
+      </div>
+    </div>
+  )
+}
+
+/** A panel that the main process rendered, made live again whenever it changes. */
+function Panel({ html }: { html: string }) {
+  const host = useRef<HTMLDivElement>(null)
+  useLayoutEffect(() => {
+    host.current!.innerHTML = html
+    return hydratePanel(host.current!)
+  }, [html])
+  return <div ref={host} />
+}
+
+export function ViewPane() {
+  const t = useT()
+  const store = useStoreApi()
+  const several = useStore(state => state.selectedIds.length > 1)
+  const multiHtml = useStore(state => state.multiPanel?.detailsHtml)
+  const { detail, selected, loading } = useDetail()
+  const depth = useRef(0)
+  const [over, setOver] = useState(false)
+
+  if (several)
+    return (
+      <div className="tq-detail">
+        {multiHtml ? <Panel html={multiHtml} /> : <p className="tq-hint">{t('common.loading')}</p>}
+      </div>
+    )
+
+  const end = () => {
+    depth.current = 0
+    setOver(false)
+  }
+  /** Handles the drag here, not in the window around the pane. */
+  const files = (event: DragEvent) => {
+    if (!event.dataTransfer.types.includes('Files')) return false
+    event.preventDefault()
+    event.stopPropagation()
+    return true
+  }
+  async function attach(dropped: File[]) {
+    if (!detail) return
+    const paths = await Promise.all(dropped.map(file => globalThis.tomarel.pathForFile(file)))
+    const found = paths.filter(Boolean)
+    if (found.length) await store.getState().addAttachment(detail.id, found)
+  }
+  return (
+    <div
+      className={`tq-detail${over ? ' tq-detail--dropping' : ''}`}
+      onDragEnter={event => {
+        if (!files(event)) return
+        depth.current++
+        setOver(true)
+      }}
+      onDragOver={event => {
+        if (files(event)) event.dataTransfer.dropEffect = 'copy'
+      }}
+      onDragLeave={event => {
+        if (files(event) && --depth.current <= 0) end()
+      }}
+      onDrop={event => {
+        if (!files(event)) return
+        end()
+        void attach([...event.dataTransfer.files])
+      }}
+    >
+      {detail ? (
+        detail.detailsPanelHtml ? (
+          <Panel html={detail.detailsPanelHtml} />
+        ) : (
+          <PlainView detail={detail} />
+        )
+      ) : (
+        <p className="tq-hint">{selected ? loading && t('common.loading') : t('detail.empty.select')}</p>
+      )}
+    </div>
+  )
+}
+
+/** Stands in when the user's panel template fails. */
+function PlainView({ detail }: { detail: ItemDetail }) {
+  const t = useT()
+  const openEditor = useStore(state => state.openEditor)
+  return (
+    <>
+      <div className="tq-view__actions">
+        <button
+          className="tq-btn tq-btn--small tq-btn--primary"
+          title={t('view.editTitle')}
+          onClick={() => openEditor(detail.id)}
+        >
+          <Icon name="edit" />
+          {t('view.edit')}
+        </button>
+      </div>
+      {detail.previewHtml && <PreviewCard html={detail.previewHtml} files={attachedFiles(detail)} />}
+      <CitationBlock detail={detail} />
+      <ReadOnlyFields detail={detail} />
+      <NotesSection detail={detail} readOnly />
+      <Attachments detail={detail} readOnly />
+    </>
+  )
+}
+
+function ReadOnlyFields({ detail }: { detail: ItemDetail }) {
+  const t = useT()
+  return (
+    <>
+      <h3 className="tq-detail__section">{t('view.fields')}</h3>
+      <dl className="tq-viewfields">
+        <dt>{t('column.citeKey')}</dt>
+        <dd className="tq-viewfields__mono">{detail.citeKey}</dd>
+        <dt>{t('column.type')}</dt>
+        <dd>{detail.type}</dd>
+        {detail.fields.map(({ name, value, isInherited }) => (
+          <div key={name} style={{ display: 'contents' }}>
+            <dt>
+              {name}
+              {isInherited && <span className="tq-field__badge"> {t('view.inherited')}</span>}
+            </dt>
+            <dd>
+              <MathText text={value} />
+            </dd>
+          </div>
+        ))}
+      </dl>
+    </>
+  )
+}
+
+/** The body of the bottom panel. */
+export function AnnotationBody({ tabbed }: { tabbed: boolean }) {
+  const t = useT()
+  const several = useStore(state => state.selectedIds.length > 1)
+  const multiHtml = useStore(state => state.multiPanel?.bottomHtml)
+  const { detail, selected } = useDetail()
+  const html = several ? multiHtml : tabbed ? detail?.bottomPanelTabbedHtml : detail?.bottomPanelHtml
+  return (
+    <div className={`tq-bottompanel__body${several ? ' tq-bottompanel__body--multi' : ''}`}>
+      {html ? (
+        <Panel html={html} />
+      ) : (
+        <p className="tq-hint">{several ? t('common.loading') : !selected && t('panel.selectAnnotation')}</p>
+      )}
+    </div>
+  )
+}

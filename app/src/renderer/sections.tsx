@@ -1,0 +1,361 @@
+// The blocks that show one entry: preview card, citation, cite key and type, fields, notes, attachments.
+
+import { useEffect, useLayoutEffect, useRef, useState, type ReactNode } from 'react'
+import { isInvalidCiteKeyChar } from '#core/formats/sanitize.ts'
+import type { FieldView, FileRef, ItemDetail } from '#core/shared/contract.ts'
+import { CodeEditor } from './codeEditor.tsx'
+import { FieldRow, NewFieldRow, fieldEditorKind, useDraft } from './fields.tsx'
+import { Icon } from './icons.tsx'
+import { hasMath, typesetMath } from './math.tsx'
+import { clickMarked, openFile, openFilesMenu } from './panel.tsx'
+import { citeStyleLabel, useStore, useT } from './store.ts'
+import { ENTRY_TYPES } from './tables.ts'
+
+/** HTML that the main process rendered, its math typeset. React must not redraw what the typesetter changed. */
+function RenderedHtml({
+  html,
+  className,
+  onClick,
+}: {
+  html: string
+  className: string
+  onClick: (event: MouseEvent) => void
+}) {
+  const host = useRef<HTMLDivElement>(null)
+  useLayoutEffect(() => {
+    host.current!.innerHTML = html
+    if (hasMath(html)) void typesetMath(host.current!)
+  }, [html])
+  return <div ref={host} className={className} onClick={event => onClick(event.nativeEvent)} />
+}
+
+export function PreviewCard({ html, files = [] }: { html: string; files?: FileRef[] }) {
+  return (
+    <RenderedHtml
+      className="tq-preview"
+      html={html}
+      onClick={event => {
+        const chip = (event.target as Element).closest('[data-open-files]')
+        if (chip) {
+          event.preventDefault()
+          openFilesMenu(chip, files)
+        } else clickMarked(event, ['open-url'])
+      }}
+    />
+  )
+}
+
+export function CitationBlock({ detail }: { detail: ItemDetail }) {
+  const t = useT()
+  const documentId = useStore(state => state.documentId)
+  const styleId = useStore(state => state.settings.defaultCiteStyle)
+  const styles = useStore(state => state.citationStyles)
+  const [html, setHtml] = useState('')
+
+  useEffect(() => {
+    if (!documentId) return
+    let current = true
+    globalThis.tomarel.formatCitation({ documentId, itemId: detail.id, styleId }).then(
+      answer => current && setHtml(answer.html),
+      () => {},
+    )
+    return () => {
+      current = false
+    }
+  }, [documentId, detail, styleId])
+
+  return (
+    <div className="tq-cite">
+      <div className="tq-cite__head">
+        {t('detail.citation')}
+        <span className="tq-cite__style" title={t('detail.citationStyleTitle')}>
+          {citeStyleLabel(styles, styleId)}
+        </span>
+      </div>
+      {html && (
+        <RenderedHtml className="tq-cite__body" html={html} onClick={event => clickMarked(event, ['open-url'])} />
+      )}
+    </div>
+  )
+}
+
+const FRAGILE = /[&$^]/
+
+/** Drops what no cite key can hold. */
+export const filterCiteKeyInput = (text: string): string =>
+  [...text].filter(character => !isInvalidCiteKeyChar(character.codePointAt(0)!)).join('')
+
+export function Identity({ detail }: { detail: ItemDetail }) {
+  const t = useT()
+  const edit = useStore(state => state.edit)
+  const entryTypes = useStore(state => state.entryTypes)
+  const otherKeys = useOtherKeys(detail)
+  const { text, type, settle } = useDraft(detail.citeKey)
+  const itemId = detail.id
+  const key = text.trim()
+  const warning = !key
+    ? t('detail.citeKeyEmpty')
+    : otherKeys.has(key)
+      ? t('detail.citeKeyDuplicate')
+      : FRAGILE.test(key)
+        ? t('detail.citeKeyFragile')
+        : undefined
+
+  const commit = () => {
+    if (!key) type(detail.citeKey)
+    else if (key !== detail.citeKey) void edit({ kind: 'setCiteKey', itemId, citeKey: key })
+    settle()
+  }
+  const names = entryTypes.length ? entryTypes.map(({ name }) => name) : ENTRY_TYPES
+  return (
+    <section className="tq-identity">
+      <div className="tq-field">
+        <label className="tq-field__name" htmlFor="cite-key">
+          {t('column.citeKey')}
+        </label>
+        <div className="tq-field__editor">
+          <input
+            id="cite-key"
+            className={`tq-input tq-mono${warning ? ' tq-input--warn' : ''}`}
+            value={text}
+            spellCheck={false}
+            onChange={event => type(filterCiteKeyInput(event.target.value))}
+            onBlur={commit}
+            onKeyDown={event => event.key === 'Enter' && event.currentTarget.blur()}
+          />
+          {warning && (
+            <span className="tq-identity__warning" role="img" aria-label={warning} title={warning}>
+              <Icon name="warning" />
+            </span>
+          )}
+          <button
+            className="tq-btn"
+            title={t('detail.generateTitle')}
+            onClick={() => void edit({ kind: 'generateCiteKey', itemId })}
+          >
+            {t('detail.generate')}
+          </button>
+        </div>
+      </div>
+      <div className="tq-field">
+        <label className="tq-field__name" htmlFor="entry-type">
+          {t('column.type')}
+        </label>
+        <div className="tq-field__editor">
+          <select
+            id="entry-type"
+            className="tq-input"
+            value={detail.type}
+            onChange={event => void edit({ kind: 'setType', itemId, entryType: event.target.value })}
+          >
+            {(names.includes(detail.type) ? names : [detail.type, ...names]).map(name => (
+              <option key={name}>{name}</option>
+            ))}
+          </select>
+        </div>
+      </div>
+    </section>
+  )
+}
+
+/** The cite keys of the document's other entries. A window for one entry lists no rows, so it asks for them. */
+function useOtherKeys(detail: ItemDetail): ReadonlySet<string> {
+  const documentId = useStore(state => state.documentId)
+  const [keys, setKeys] = useState<ReadonlySet<string>>(new Set())
+  useEffect(() => {
+    if (!documentId) return
+    let current = true
+    globalThis.tomarel.listPublications({ documentId, offset: 0, limit: -1 }).then(
+      ({ rows }) => current && setKeys(new Set(rows.flatMap(row => (row.id === detail.id ? [] : [row.citeKey])))),
+      () => {},
+    )
+    return () => {
+      current = false
+    }
+  }, [documentId, detail.id, detail.citeKey])
+  return keys
+}
+
+export function Fields({ detail }: { detail: ItemDetail }) {
+  const t = useT()
+  const entryTypes = useStore(state => state.entryTypes)
+  const [newRows, setNewRows] = useState<{ itemId: string; rows: number[] }>({ itemId: detail.id, rows: [] })
+  const rows = newRows.itemId === detail.id ? newRows.rows : []
+  const setRows = (next: number[]) => setNewRows({ itemId: detail.id, rows: next })
+  const type = entryTypes.find(({ name }) => name.toLowerCase() === detail.type.toLowerCase())
+
+  // What the type offers and the entry lacks.
+  const there = new Set(detail.fields.map(field => field.name.toLowerCase()))
+  const offered: FieldView[] = []
+  for (const [names, required] of [
+    [type?.required ?? [], true],
+    [type?.optional ?? [], false],
+  ] as const)
+    // prettier-ignore
+    for (const name of names) {
+      if (there.has(name.toLowerCase())) continue
+      there.add(name.toLowerCase())
+      offered.push({ name, value: '', rawValue: '', isInherited: false, kind: fieldEditorKind(name), required })
+    }
+
+  return (
+    <section>
+      <h3 className="tq-detail__section">{t('view.fields')}</h3>
+      {detail.fields.map(field => (
+        <FieldRow key={`${detail.id} ${field.name}`} itemId={detail.id} field={field} />
+      ))}
+      {offered.map(field => (
+        <FieldRow key={`${detail.id} ${field.name}`} itemId={detail.id} field={field} template />
+      ))}
+      {rows.map(row => (
+        <NewFieldRow key={row} itemId={detail.id} onDone={() => setRows(rows.filter(other => other !== row))} />
+      ))}
+      <div>
+        <button
+          className="tq-btn tq-btn--small tq-btn--icon"
+          title={t('detail.addField')}
+          aria-label={t('detail.addField')}
+          onClick={() => setRows([...rows, (rows.at(-1) ?? 0) + 1])}
+        >
+          <Icon name="plus" />
+        </button>
+      </div>
+    </section>
+  )
+}
+
+const SectionHead = ({ title, action }: { title: string; action?: ReactNode }) => (
+  <h3 className="tq-detail__section tq-detail__section--withaction">
+    {title}
+    {action}
+  </h3>
+)
+
+export function NotesSection({ detail, readOnly = false }: { detail: ItemDetail; readOnly?: boolean }) {
+  const t = useT()
+  const edit = useStore(state => state.edit)
+  const selectByCiteKeys = useStore(state => state.selectByCiteKeys)
+  const [editing, setEditing] = useState(false)
+  const { id, notesRaw, notesHtml } = detail
+
+  return (
+    <section>
+      <SectionHead
+        title={t('panel.annotation')}
+        action={
+          !readOnly && (
+            <button className="tq-btn tq-btn--small" onClick={() => setEditing(!editing)}>
+              {t(editing ? 'detail.done' : 'detail.edit')}
+            </button>
+          )
+        }
+      />
+      {editing && !readOnly ? (
+        <NotesEditor
+          key={id}
+          stored={notesRaw}
+          commit={value => void edit({ kind: 'setField', itemId: id, field: 'Annote', value })}
+        />
+      ) : notesHtml ? (
+        <RenderedHtml
+          className="tq-notes"
+          html={notesHtml}
+          onClick={event => {
+            const cited = (event.target as Element).closest<HTMLElement>('[data-cite]')?.dataset.cite
+            if (!cited) return clickMarked(event, ['open-url'])
+            event.preventDefault()
+            void selectByCiteKeys(cited.split(','))
+          }}
+        />
+      ) : (
+        <p className="tq-notes__empty">{t(readOnly ? 'detail.noAnnotation' : 'detail.noAnnotationHint')}</p>
+      )}
+    </section>
+  )
+}
+
+function NotesEditor({ stored, commit }: { stored: string; commit: (text: string) => void }) {
+  const t = useT()
+  const { text, type, settle } = useDraft(stored)
+  return (
+    <CodeEditor
+      value={text}
+      onChange={type}
+      onBlur={() => {
+        settle()
+        if (text !== stored) commit(text)
+      }}
+      placeholder={t('detail.notesPlaceholder')}
+      minHeight="160px"
+      autoFocus
+    />
+  )
+}
+
+export function Attachments({ detail, readOnly = false }: { detail: ItemDetail; readOnly?: boolean }) {
+  const t = useT()
+  const addAttachment = useStore(state => state.addAttachment)
+  const files = detail.files.filter(file => file.kind === 'file')
+  const links = detail.files.filter(file => file.kind === 'url')
+  return (
+    <section>
+      <SectionHead
+        title={t('column.attachments')}
+        action={
+          !readOnly && (
+            <button
+              className="tq-btn tq-btn--small"
+              title={t('detail.attachTitle')}
+              onClick={() => void addAttachment(detail.id)}
+            >
+              <Icon name="plus" />
+              {t('detail.add')}
+            </button>
+          )
+        }
+      />
+      {files.length ? (
+        <FileList itemId={detail.id} files={files} readOnly={readOnly} />
+      ) : (
+        <p className="tq-files__empty">{t('detail.noAttachments')}</p>
+      )}
+      {links.length > 0 && (
+        <>
+          <h3 className="tq-detail__section">{t('detail.links')}</h3>
+          <FileList itemId={detail.id} files={links} readOnly />
+        </>
+      )}
+    </section>
+  )
+}
+
+function FileList({ itemId, files, readOnly }: { itemId: string; files: FileRef[]; readOnly: boolean }) {
+  const t = useT()
+  const removeAttachment = useStore(state => state.removeAttachment)
+  return (
+    <ul className="tq-files">
+      {files.map(file => (
+        <li key={file.field ?? file.url} className="tq-file">
+          <button
+            className="tq-file__btn"
+            title={t('detail.openFile', { name: file.displayName })}
+            onClick={() => openFile(file)}
+          >
+            <Icon name={file.kind === 'url' ? 'link' : 'file'} />
+            <span className="tq-file__name">{file.displayName}</span>
+          </button>
+          {!readOnly && file.field && (
+            <button
+              className="tq-btn tq-btn--quiet tq-btn--small tq-btn--icon"
+              title={t('detail.removeAttachment')}
+              aria-label={t('detail.removeAttachment')}
+              onClick={() => void removeAttachment(itemId, file.field!)}
+            >
+              <Icon name="close" />
+            </button>
+          )}
+        </li>
+      ))}
+    </ul>
+  )
+}

@@ -1,0 +1,143 @@
+import { beforeEach, expect, test, vi } from 'vitest'
+import type { ItemDetail, PublicationRow } from '#core/shared/contract.ts'
+import { DEFAULT_SETTINGS, mergeSettings } from '#core/shared/settings.ts'
+import type { Tomarel } from '../bridge/bridge.ts'
+import { autosave } from './autosave.ts'
+import { createStore, type Store } from './store.ts'
+
+const row = (id: string): PublicationRow => ({
+  id,
+  citeKey: `key-${id}`,
+  type: 'misc',
+  authorsDisplay: '',
+  title: `Title ${id}`,
+  year: '',
+  hasKeywords: false,
+  hasAnnotation: false,
+  attachmentCount: 0,
+  read: 0,
+  rating: 0,
+})
+const detail = (id: string) => ({ id, citeKey: `key-${id}`, fields: [], files: [] }) as unknown as ItemDetail
+const IDS = ['1', '2', '3', '4', '5']
+
+let store: Store
+let asked: [string, unknown][]
+let answers: Record<string, (request: never) => unknown>
+const requests = (name: string) => asked.filter(([operation]) => operation === name).map(([, request]) => request)
+const state = () => store.getState()
+
+beforeEach(async () => {
+  vi.stubGlobal('document', { documentElement: { dataset: {} } })
+  vi.stubGlobal('matchMedia', () => ({ matches: false }))
+  asked = []
+  answers = {
+    listGroups: () => ({ groups: [{ id: 'lib', kind: 'library', name: 'Library', count: 5 }] }),
+    listPublications: () => ({ rows: IDS.map(row), total: 5 }),
+    listMacros: () => ({ macros: [] }),
+    getItemDetail: ({ itemId }: { itemId: string }) => detail(itemId),
+    getSettings: () => DEFAULT_SETTINGS,
+    updateSettings: ({ patch }: { patch: object }) => mergeSettings(DEFAULT_SETTINGS, patch),
+    saveDocument: () => ({ documentId: 'd', path: '/a.bib' }),
+  }
+  const bridge = new Proxy({} as Tomarel, {
+    get: (_, name: string) => (request: never) => {
+      asked.push([name, request])
+      if (name.startsWith('on')) return () => {}
+      return Promise.resolve().then(() => answers[name]?.(request) ?? {})
+    },
+  })
+  store = createStore(bridge)
+  await state().onDocumentOpened({
+    documentId: 'd',
+    path: '/a.bib',
+    displayName: 'a.bib',
+    itemCount: 5,
+    warnings: [],
+    encoding: 'utf8',
+  })
+})
+
+test('clicks on headers, with and without Shift', async () => {
+  const sort = () => state().sort.map(({ key, direction }) => `${key} ${direction}`)
+  await state().setSort('citeKey')
+  expect(sort()).toEqual(['citeKey desc'])
+  await state().setSort('year', true)
+  expect(sort()).toEqual(['citeKey desc', 'year asc'])
+  await state().setSort('year', true)
+  expect(sort()).toEqual(['citeKey desc', 'year desc'])
+  await state().setSort('year', true)
+  expect(sort()).toEqual(['citeKey desc'])
+})
+
+test('the keyboard extends a selection from its anchor', async () => {
+  await state().selectItem('2')
+  state().toggleSelect('5')
+  state().extendSelectionTo('4', IDS)
+  expect(state().selectedIds).toEqual(['2', '3', '4'])
+  expect(state().selectedItemId).toBe('4')
+})
+
+test('late answers to older questions are dropped', async () => {
+  const waiting: ((ids: string[]) => void)[] = []
+  answers.ftsSearch = () => new Promise(resolve => waiting.push(ids => resolve({ available: true, ids })))
+  const first = state().setQuery('a')
+  const second = state().setQuery('ab')
+  await vi.waitFor(() => expect(waiting).toHaveLength(2))
+  waiting[1]!(['2'])
+  waiting[0]!(['1'])
+  await Promise.all([first, second])
+  expect(state().ftsIds).toEqual(['2'])
+})
+
+test('an edit asks at once, so that a page which unloads still sends it', () => {
+  void state().edit({ kind: 'setField', itemId: '1', field: 'Title', value: 'x' })
+  expect(requests('applyEdit')).toHaveLength(1)
+})
+
+test('a deleted entry leaves the screen, but not that of the window that edits it', async () => {
+  await state().selectItem('2')
+  answers.getItemDetail = () => {
+    throw new Error('Unknown itemId: 2')
+  }
+  await state().reloadAfterExternalChange()
+  expect(state()).toMatchObject({ selectedIds: [], selectedItemId: undefined, detail: undefined })
+  expect(state().error).toBe('Unknown itemId: 2')
+  store.setState({ editorMode: true, selectedItemId: '2', detail: detail('2') })
+  await state().reloadAfterExternalChange()
+  expect(state().detail?.id).toBe('2')
+})
+
+test('a second press of Accept while the first is under way makes no second entry', async () => {
+  const items = ['x', 'y'].map(itemId => ({ itemId, pdf: `/${itemId}.pdf`, name: itemId }))
+  store.setState({ pdfReview: { stagingDocId: 's', items, accepted: [] } })
+  answers.commitStagedEntry = () => ({ itemId: '1' })
+  await Promise.all([state().acceptStagedPdf('x'), state().acceptStagedPdf('x'), state().acceptStagedPdf('y')])
+  expect(requests('commitStagedEntry')).toHaveLength(1)
+  expect(state().pdfReview).toMatchObject({ items: [{ itemId: 'y' }], accepted: ['1'] })
+})
+
+test('saves by itself 1.5 s after the first change, and asks no second time after a refusal', async () => {
+  vi.useFakeTimers()
+  const end = autosave(store)
+  answers.applyEdit = () => ({ dirty: true })
+  answers.saveDocument = () => ({ documentId: 'd', path: '/a.bib', cancelled: true })
+  const edit = () => state().edit({ kind: 'setField', itemId: '1', field: 'Title', value: 'x' })
+  await state().saveSettings({ autosave: true })
+  for (const pause of [0, 500, 500]) {
+    await vi.advanceTimersByTimeAsync(pause)
+    await edit()
+  }
+  await vi.advanceTimersByTimeAsync(499)
+  expect(requests('saveDocument')).toHaveLength(0)
+  await vi.advanceTimersByTimeAsync(1)
+  expect(requests('saveDocument')).toHaveLength(1)
+  await state().selectItem('2')
+  await vi.advanceTimersByTimeAsync(10_000)
+  expect(requests('saveDocument')).toHaveLength(1)
+  await edit()
+  await vi.advanceTimersByTimeAsync(1500)
+  expect(requests('saveDocument')).toHaveLength(2)
+  end()
+  vi.useRealTimers()
+})

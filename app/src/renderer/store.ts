@@ -1,0 +1,673 @@
+// The page's view of the open library: one state record and the actions that ask the main process and fold its answers
+// in. It holds no library model: rows, groups and details are records that the main process made.
+//
+// What callers may rely on: no action fails (a failure's message goes into `error`); after a change the groups, the
+// rows and the detail are loaded again, in this order; a late answer to an older question is dropped.
+
+import { createContext, useContext, useMemo } from 'react'
+import { useStore as useZustand } from 'zustand'
+import { createStore as createZustand, type StoreApi } from 'zustand/vanilla'
+import {
+  CITATION_STYLES,
+  type BatchOp,
+  type Bytes,
+  type CslStyleDescriptor,
+  type EditCommand,
+  type EntryTypeInfo,
+  type GroupNode,
+  type ImportSummary,
+  type ItemDetail,
+  type MacroRow,
+  type OaEntryResult,
+  type OcrEntryResult,
+  type OpenedDocument,
+  type PublicationRow,
+  type SmartGroupDefinition,
+  type SortSpec,
+} from '#core/shared/contract.ts'
+import { makeT, resolveLocale, type Translate } from '#core/shared/i18n.ts'
+import { DEFAULT_SETTINGS, type LayoutSettings, type Settings } from '#core/shared/settings.ts'
+import type { Tomarel } from '../bridge/bridge.ts'
+import { DEFAULT_SORT, nextSort, rangeBetween, visibleRows } from './listing.ts'
+import { serviceActions, type ServiceActions } from './storeServices.ts'
+
+export interface OaLookupState {
+  total: number
+  done: number
+  running: boolean
+  results: OaEntryResult[]
+}
+export interface OcrState {
+  total: number
+  done: number
+  running: boolean
+  current: { citeKey: string; page: number; pages: number } | null
+  results: OcrEntryResult[]
+}
+export interface PdfReviewState {
+  stagingDocId: string
+  items: { itemId: string; pdf: string; name: string }[]
+  accepted: string[]
+}
+export interface TexPreviewState {
+  loading: boolean
+  kind?: 'svg' | 'pdf'
+  svgs?: string[]
+  pdfBytes?: Bytes
+  error?: string
+}
+
+export interface StoreState {
+  documentId: string | undefined
+  displayName: string | undefined
+  itemCount: number
+  warnings: number
+  rows: PublicationRow[]
+  total: number
+  groups: GroupNode[]
+  sort: SortSpec[]
+  query: string
+  /** The hits of the last full-text answer, best first; null while the window filters the rows itself. */
+  ftsIds: string[] | null
+  settings: Settings
+  entryTypes: EntryTypeInfo[]
+  citationStyles: CslStyleDescriptor[]
+  macros: MacroRow[]
+  selectedIds: string[]
+  /** The primary entry: the one whose detail is shown. */
+  selectedItemId: string | undefined
+  /** The end that stays when the keyboard extends the selection. */
+  selectionAnchor: string | undefined
+  selectedGroupId: string | undefined
+  selectedFolderId: string | undefined
+  detail: ItemDetail | undefined
+  multiPanel: { count: number; detailsHtml?: string; bottomHtml?: string } | undefined
+  loading: boolean
+  detailLoading: boolean
+  dirty: boolean
+  /** Grows with every answer that says whether the library has unsaved changes. */
+  changes: number
+  saving: boolean
+  importing: boolean
+  importSummary: ImportSummary | null
+  error: string | undefined
+  oaLookup: OaLookupState | null
+  ocr: OcrState | null
+  indexing: { done: number; total: number } | null
+  indexDismissed: string | null
+  pdfReview: PdfReviewState | null
+  /** The store serves one entry of an editor or annotation window, or a staged draft. */
+  editorMode: boolean
+  texPreviewState: TexPreviewState
+}
+
+export interface CoreActions {
+  onDocumentOpened(document: OpenedDocument): Promise<void>
+  initEditor(documentId: string, itemId: string): Promise<void>
+  /** `dirty` is what the notice says of the document; a notice that says nothing means unsaved changes. */
+  reloadAfterExternalChange(dirty?: boolean): Promise<void>
+  loadGroups(): Promise<void>
+  loadPublications(): Promise<void>
+  loadDetail(itemId: string): Promise<void>
+  loadMacros(): Promise<void>
+  loadMultiPanel(): Promise<void>
+  selectGroup(groupId: string): Promise<void>
+  selectFolder(folderId: string): Promise<void>
+  exportFolderTree(folderId: string): Promise<void>
+  selectItem(itemId: string): Promise<void>
+  toggleSelect(itemId: string): void
+  rangeSelectTo(itemId: string, orderedIds: string[]): void
+  extendSelectionTo(itemId: string, orderedIds: string[]): void
+  selectAll(orderedIds: string[]): void
+  selectByCiteKey(citeKey: string): Promise<void>
+  selectByCiteKeys(citeKeys: string[]): Promise<void>
+  selectFromAux(): Promise<void>
+  selectIncomplete(): Promise<void>
+  setSort(key: string, additive?: boolean): Promise<void>
+  setQuery(query: string): Promise<void>
+  setFullTextSearch(on: boolean): Promise<void>
+  edit(command: EditCommand): Promise<void>
+  batchEdit(op: BatchOp): Promise<void>
+  deleteSelection(): Promise<void>
+  setColor(colorIndex: number | null): Promise<void>
+  save(): Promise<void>
+  loadSettings(): Promise<void>
+  saveSettings(patch: Partial<Settings>): Promise<void>
+  setLayout(patch: Partial<LayoutSettings>, persist?: boolean): void
+  toggleColumn(key: string): Promise<void>
+  loadEntryTypes(): Promise<void>
+  loadCitationStyles(): Promise<void>
+  openEditor(itemId: string): void
+  openAnnotation(itemId: string): void
+  fieldSuggestions(field: string): Promise<string[]>
+  groupConditions(groupId: string): Promise<SmartGroupDefinition | undefined>
+}
+
+export type StoreRecord = StoreState & CoreActions & ServiceActions
+export type Store = StoreApi<StoreRecord>
+
+/** What the actions of this file and of `storeServices` work with. */
+export interface ActionTools {
+  bridge: Tomarel
+  get: () => StoreRecord
+  set: (patch: Partial<StoreState>) => void
+  /** Runs the body; its failure's message goes into `error` and the answer is `otherwise`. */
+  attempt: <T>(body: () => Promise<T>, otherwise: T) => Promise<T>
+  /** Loads the primary entry's detail again, when there is one. */
+  reloadDetail: () => Promise<void>
+}
+
+export const BUILTIN_COLUMNS: readonly string[] = [
+  'citeKey',
+  'type',
+  'authors',
+  'title',
+  'year',
+  'keywords',
+  'attachments',
+  'annotation',
+  'read',
+  'rating',
+]
+
+export const errorMessage = (failure: unknown): string => (failure instanceof Error ? failure.message : String(failure))
+
+export const findDefaultGroupId = (groups: GroupNode[]): string | undefined =>
+  (groups.find(group => group.kind === 'library') ?? groups[0])?.id
+
+export const citeStyleLabel = (styles: CslStyleDescriptor[], styleId: string): string =>
+  styles.find(style => style.id === styleId)?.label ?? styleId
+
+export const shownThemeIsDark = (theme: string): boolean =>
+  theme === 'dark' || (theme === 'system' && matchMedia('(prefers-color-scheme: dark)').matches)
+
+export function applyTheme(theme: string): void {
+  document.documentElement.dataset.theme = shownThemeIsDark(theme) ? 'dark' : 'light'
+}
+
+const systemLocale = () => globalThis.navigator?.language
+export const storeT = (locale: string): Translate => makeT(resolveLocale(locale, systemLocale()))
+
+const initialState = (): StoreState => ({
+  documentId: undefined,
+  displayName: undefined,
+  itemCount: 0,
+  warnings: 0,
+  rows: [],
+  total: 0,
+  groups: [],
+  sort: DEFAULT_SORT,
+  query: '',
+  ftsIds: null,
+  settings: DEFAULT_SETTINGS,
+  entryTypes: [],
+  citationStyles: [...CITATION_STYLES],
+  macros: [],
+  selectedIds: [],
+  selectedItemId: undefined,
+  selectionAnchor: undefined,
+  selectedGroupId: undefined,
+  selectedFolderId: undefined,
+  detail: undefined,
+  multiPanel: undefined,
+  loading: false,
+  detailLoading: false,
+  dirty: false,
+  changes: 0,
+  saving: false,
+  importing: false,
+  importSummary: null,
+  error: undefined,
+  oaLookup: null,
+  ocr: null,
+  indexing: null,
+  indexDismissed: null,
+  pdfReview: null,
+  editorMode: false,
+  texPreviewState: { loading: false },
+})
+
+function coreActions(tools: ActionTools, endRuns: () => void): CoreActions {
+  const { bridge, get, set, attempt, reloadDetail } = tools
+  let multiSeq = 0
+
+  const libraryGroupId = () => get().groups.find(group => group.kind === 'library')?.id
+
+  /** The ids that `find` sees in the rows; when some are missing, it looks again in the whole library. */
+  async function findInLibrary(wanted: number, find: () => string[]): Promise<string[]> {
+    const here = find()
+    if (here.length === wanted) return here
+    set({ selectedGroupId: libraryGroupId() })
+    await get().loadPublications()
+    return find()
+  }
+
+  async function selectAnswered(ids: string[]): Promise<void> {
+    const [first] = ids
+    if (first === undefined) return
+    const library = libraryGroupId()
+    if (library && get().selectedGroupId !== library) {
+      set({ selectedGroupId: library })
+      await get().loadPublications()
+    }
+    set({ selectedIds: [...ids], selectedItemId: first })
+    await get().loadDetail(first)
+  }
+
+  function selectRange(itemId: string, orderedIds: string[], from: string | undefined): void {
+    const range = rangeBetween(orderedIds, from, itemId)
+    if (!range) return void get().selectItem(itemId)
+    set({ selectedIds: range })
+    void get().loadDetail(itemId)
+  }
+
+  return {
+    async onDocumentOpened(document) {
+      endRuns()
+      set({
+        documentId: document.documentId,
+        displayName: document.displayName,
+        itemCount: document.itemCount,
+        warnings: document.warnings.length,
+        dirty: document.dirty ?? false,
+        selectedGroupId: undefined,
+        selectedFolderId: undefined,
+        selectedItemId: undefined,
+        detail: undefined,
+        error: undefined,
+        selectedIds: [],
+        rows: [],
+        groups: [],
+        macros: [],
+        total: 0,
+        sort: DEFAULT_SORT,
+        query: '',
+        ftsIds: null,
+        oaLookup: null,
+        ocr: null,
+      })
+      await get().loadGroups()
+      await get().loadPublications()
+      await get().loadMacros()
+    },
+
+    async initEditor(documentId, itemId) {
+      set({ editorMode: true, documentId, error: undefined })
+      await get().loadSettings()
+      set({ selectedItemId: itemId, selectedIds: [itemId] })
+      await get().loadDetail(itemId)
+    },
+
+    async reloadAfterExternalChange(dirty = true) {
+      const { documentId, editorMode } = get()
+      if (!documentId) return
+      if (!editorMode) {
+        set({ dirty })
+        await get().loadGroups()
+        await get().loadPublications()
+      }
+      await reloadDetail()
+    },
+
+    loadGroups: () =>
+      attempt(async () => {
+        const { documentId } = get()
+        if (!documentId) return
+        const { groups } = await bridge.listGroups({ documentId })
+        set({ groups, selectedGroupId: get().selectedGroupId ?? findDefaultGroupId(groups) })
+      }, undefined),
+
+    async loadPublications() {
+      const { documentId, sort, selectedGroupId, settings } = get()
+      if (!documentId) return
+      const extraFields = settings.columns.filter(key => !BUILTIN_COLUMNS.includes(key))
+      set({ loading: true, error: undefined })
+      await attempt(async () => {
+        const { rows, total } = await bridge.listPublications({
+          documentId,
+          offset: 0,
+          limit: -1,
+          sort,
+          ...(selectedGroupId === undefined ? {} : { groupId: selectedGroupId }),
+          ...(extraFields.length ? { extraFields } : {}),
+        })
+        set({ rows, total })
+      }, undefined)
+      set({ loading: false })
+    },
+
+    async loadDetail(itemId) {
+      const { documentId } = get()
+      if (!documentId) return
+      set({ selectedItemId: itemId, detailLoading: true })
+      try {
+        const detail = await bridge.getItemDetail({ documentId, itemId })
+        if (get().selectedItemId === itemId) set({ detail, detailLoading: false })
+      } catch (failure) {
+        const error = errorMessage(failure)
+        if (get().selectedItemId !== itemId) return set({ error })
+        // The entry is gone: an undo or another window deleted it. An editor window keeps what was typed on screen.
+        const gone = !get().editorMode && error.startsWith('Unknown itemId')
+        const rest = get().selectedIds.filter(id => id !== itemId)
+        set({
+          error,
+          detailLoading: false,
+          ...(gone && { detail: undefined, selectedItemId: undefined, selectedIds: rest }),
+        })
+      }
+    },
+
+    loadMacros: () =>
+      attempt(async () => {
+        const { documentId } = get()
+        if (documentId) set({ macros: (await bridge.listMacros({ documentId })).macros })
+      }, undefined),
+
+    async loadMultiPanel() {
+      const { documentId, selectedIds } = get()
+      if (!documentId || selectedIds.length < 2) return
+      const seq = ++multiSeq
+      try {
+        const multiPanel = await bridge.renderMultiPanel({ documentId, itemIds: selectedIds })
+        if (seq === multiSeq && get().selectedIds.length > 1) set({ multiPanel })
+      } catch (failure) {
+        if (seq === multiSeq) set({ error: errorMessage(failure) })
+      }
+    },
+
+    selectGroup(groupId) {
+      set({ selectedGroupId: groupId, selectedFolderId: undefined })
+      return get().loadPublications()
+    },
+
+    selectFolder(folderId) {
+      set({ selectedFolderId: folderId, selectedGroupId: undefined })
+      return get().loadPublications()
+    },
+
+    exportFolderTree: folderId =>
+      attempt(async () => {
+        const { documentId } = get()
+        if (documentId) await bridge.exportFolderTree({ documentId, folderId })
+      }, undefined),
+
+    selectItem(itemId) {
+      set({ selectedIds: [itemId], selectionAnchor: itemId })
+      return get().loadDetail(itemId)
+    },
+
+    toggleSelect(itemId) {
+      const { selectedIds } = get()
+      const removed = selectedIds.includes(itemId)
+      const ids = removed ? selectedIds.filter(id => id !== itemId) : [...selectedIds, itemId]
+      set({ selectedIds: ids })
+      const primary = removed ? ids.at(-1) : itemId
+      if (primary === undefined) set({ selectedItemId: undefined, detail: undefined })
+      else void get().loadDetail(primary)
+    },
+
+    rangeSelectTo(itemId, orderedIds) {
+      selectRange(itemId, orderedIds, get().selectedItemId ?? get().selectedIds[0])
+    },
+
+    extendSelectionTo(itemId, orderedIds) {
+      selectRange(itemId, orderedIds, get().selectionAnchor ?? get().selectedItemId)
+    },
+
+    selectAll(orderedIds) {
+      const { selectedItemId } = get()
+      const primary = selectedItemId && orderedIds.includes(selectedItemId) ? selectedItemId : orderedIds[0]
+      if (primary === undefined) return
+      set({ selectedIds: [...orderedIds], selectionAnchor: primary })
+      if (primary !== selectedItemId) void get().loadDetail(primary)
+    },
+
+    async selectByCiteKey(citeKey) {
+      const key = citeKey.toLowerCase()
+      const [id] = await findInLibrary(1, () =>
+        get()
+          .rows.filter(row => row.citeKey.toLowerCase() === key)
+          .slice(0, 1)
+          .map(row => row.id),
+      )
+      if (id !== undefined) await get().selectItem(id)
+    },
+
+    async selectByCiteKeys(citeKeys) {
+      const keys = citeKeys.map(key => key.trim().toLowerCase()).filter(Boolean)
+      if (keys.length < 2) return keys[0] === undefined ? undefined : get().selectByCiteKey(keys[0])
+      const ids = await findInLibrary(keys.length, () => {
+        const byKey = new Map(get().rows.map(row => [row.citeKey.toLowerCase(), row.id]))
+        return keys.flatMap(key => byKey.get(key) ?? [])
+      })
+      const [first] = ids
+      if (first === undefined) return
+      set({ selectedIds: ids, selectionAnchor: first })
+      await get().loadDetail(first)
+    },
+
+    selectFromAux: () =>
+      attempt(async () => {
+        const { documentId } = get()
+        if (!documentId) return
+        const { canceled, matchedIds } = await bridge.selectFromAux({ documentId })
+        if (!canceled) await selectAnswered(matchedIds)
+      }, undefined),
+
+    selectIncomplete: () =>
+      attempt(async () => {
+        const { documentId } = get()
+        if (documentId) await selectAnswered((await bridge.selectIncomplete({ documentId })).itemIds)
+      }, undefined),
+
+    setSort(key, additive = false) {
+      set({ sort: nextSort(get().sort, key, additive) })
+      return get().loadPublications()
+    },
+
+    async setQuery(query) {
+      set({ query, ftsIds: null })
+      const { documentId, settings } = get()
+      if (!documentId || !query.trim()) return
+      try {
+        const { available, ids } = await bridge.ftsSearch({ documentId, query, includePdf: settings.fullTextSearch })
+        if (get().query === query) set({ ftsIds: available ? ids : null })
+      } catch {
+        if (get().query === query) set({ ftsIds: null })
+      }
+    },
+
+    async setFullTextSearch(on) {
+      await get().saveSettings({ fullTextSearch: on })
+      if (get().query.trim()) await get().setQuery(get().query)
+    },
+
+    edit: command =>
+      attempt(async () => {
+        const { documentId, selectedItemId: primary, editorMode } = get()
+        if (!documentId) return
+        // The request leaves in the same tick as the blur that caused it: a page that is unloading sends no later one.
+        const { dirty, affectedItemId, detail } = await bridge.applyEdit({ documentId, command })
+        set({ dirty, error: undefined })
+        if (!editorMode) {
+          if (['addEntry', 'duplicateEntry', 'deleteEntry', 'mergeEntries'].includes(command.kind))
+            set({ selectedGroupId: undefined })
+          await get().loadGroups()
+          await get().loadPublications()
+        }
+        const samePrimary = get().selectedItemId === primary
+        if (command.kind === 'addEntry' && affectedItemId && !editorMode) {
+          set({ selectedItemId: affectedItemId, detail, selectedIds: [affectedItemId] })
+          get().openEditor(affectedItemId)
+        } else if (affectedItemId && samePrimary) {
+          set({ selectedItemId: affectedItemId, detail })
+        } else if (command.kind === 'deleteEntry' && samePrimary) {
+          const selectedIds = get().selectedIds.filter(id => id !== command.itemId)
+          set({ selectedItemId: undefined, detail: undefined, selectedIds })
+        }
+        if (command.kind === 'setMacro' || command.kind === 'removeMacro') await get().loadMacros()
+      }, undefined),
+
+    batchEdit: op =>
+      attempt(async () => {
+        const { documentId, selectedIds } = get()
+        if (!documentId || !selectedIds.length) return
+        await bridge.batchEdit({ documentId, itemIds: selectedIds, op })
+        set({ dirty: true })
+        await get().loadGroups()
+        await get().loadPublications()
+        if (op.kind === 'delete') return set({ selectedItemId: undefined, detail: undefined, selectedIds: [] })
+        await reloadDetail()
+        void get().loadMultiPanel()
+      }, undefined),
+
+    async deleteSelection() {
+      const { selectedIds, selectedItemId } = get()
+      if (selectedIds.length > 1) return get().batchEdit({ kind: 'delete' })
+      const itemId = selectedItemId ?? selectedIds[0]
+      if (itemId !== undefined) await get().edit({ kind: 'deleteEntry', itemId })
+    },
+
+    setColor: colorIndex =>
+      attempt(async () => {
+        const { documentId, selectedIds } = get()
+        if (!documentId || !selectedIds.length) return
+        const { count } = await bridge.setColor({ documentId, itemIds: selectedIds, colorIndex })
+        if (count > 0) set({ dirty: true, error: undefined })
+        await get().loadPublications()
+        await reloadDetail()
+      }, undefined),
+
+    async save() {
+      const { documentId, dirty } = get()
+      if (!documentId || !dirty) return
+      set({ saving: true, dirty: false, error: undefined })
+      try {
+        const answer = await bridge.saveDocument({ documentId })
+        // Another id means that the file was read again from disk; its own notice has told whether it is dirty.
+        const kept = answer.cancelled && answer.documentId === documentId
+        set({ saving: false, ...(kept && { dirty: true }) })
+      } catch (failure) {
+        set({ saving: false, dirty: true, error: errorMessage(failure) })
+      }
+    },
+
+    loadSettings: () =>
+      attempt(async () => {
+        const settings = await bridge.getSettings({})
+        set({ settings })
+        applyTheme(settings.theme)
+      }, undefined),
+
+    saveSettings: patch =>
+      attempt(async () => {
+        const settings = await bridge.updateSettings({ patch })
+        set({ settings })
+        applyTheme(settings.theme)
+        if ('columns' in patch) await get().loadPublications()
+        if ('customTypes' in patch) await get().loadEntryTypes()
+        if (get().selectedIds.length > 1) await get().loadMultiPanel()
+        else await reloadDetail()
+      }, undefined),
+
+    setLayout(patch, persist = true) {
+      const { settings } = get()
+      const layout = { ...settings.layout, ...patch }
+      set({ settings: { ...settings, layout } })
+      if (persist) bridge.updateSettings({ patch: { layout } }).catch(() => {})
+    },
+
+    toggleColumn(key) {
+      const { columns } = get().settings
+      const shown = columns.includes(key)
+      return get().saveSettings({ columns: shown ? columns.filter(column => column !== key) : [...columns, key] })
+    },
+
+    loadEntryTypes: () => attempt(async () => set({ entryTypes: (await bridge.listEntryTypes()).types }), undefined),
+
+    loadCitationStyles: () =>
+      attempt(async () => set({ citationStyles: (await bridge.listCitationStyles({})).styles }), undefined),
+
+    openEditor(itemId) {
+      const { documentId } = get()
+      if (documentId && itemId) bridge.openEditor({ documentId, itemId }).catch(() => {})
+    },
+
+    openAnnotation(itemId) {
+      const { documentId } = get()
+      if (documentId && itemId) bridge.openAnnotation({ documentId, itemId }).catch(() => {})
+    },
+
+    async fieldSuggestions(field) {
+      const { documentId } = get()
+      if (!documentId || !field) return []
+      return bridge.fieldSuggestions({ documentId, field }).then(
+        answer => answer.values,
+        () => [],
+      )
+    },
+
+    groupConditions: groupId =>
+      attempt(async () => {
+        const { documentId } = get()
+        return documentId ? await bridge.groupConditions({ documentId, groupId }) : undefined
+      }, undefined),
+  }
+}
+
+export function createStore(bridge: Tomarel): Store {
+  return createZustand<StoreRecord>()((set, get) => {
+    const tools: ActionTools = {
+      bridge,
+      get,
+      set: patch => set('dirty' in patch && !('saving' in patch) ? { ...patch, changes: get().changes + 1 } : patch),
+      attempt: async (body, otherwise) => {
+        try {
+          return await body()
+        } catch (failure) {
+          set({ error: errorMessage(failure) })
+          return otherwise
+        }
+      },
+      reloadDetail: async () => {
+        const { selectedItemId } = get()
+        if (selectedItemId) await get().loadDetail(selectedItemId)
+      },
+    }
+    const { endRuns, ...services } = serviceActions(tools)
+    return { ...initialState(), ...coreActions(tools, endRuns), ...services }
+  })
+}
+
+let pageStore: Store | undefined
+
+/** The page's own store, made on first use over the bridge that the page received. */
+export function getStore(): Store {
+  if (pageStore) return pageStore
+  if (!globalThis.tomarel) throw new Error('window.tomarel bridge is not available')
+  return (pageStore = createStore(globalThis.tomarel))
+}
+
+/** Gives one part of the component tree another store. */
+export const StoreContext = createContext<Store | undefined>(undefined)
+
+export const useStoreApi = (): Store => useContext(StoreContext) ?? getStore()
+
+/** Select one field or one action at a time: a selector that builds a new object renders for ever. */
+export const useStore = <T>(selector: (state: StoreRecord) => T): T => useZustand(useStoreApi(), selector)
+
+export function useT(): Translate {
+  const locale = useStore(state => state.settings.locale)
+  return useMemo(() => storeT(locale), [locale])
+}
+
+let now: { locale: string; t: Translate } | undefined
+
+/** Translates one text outside components, in the language of the page's own store. */
+export const tNow: Translate = (key, params) => {
+  const { locale } = getStore().getState().settings
+  if (now?.locale !== locale) now = { locale, t: storeT(locale) }
+  return now.t(key, params)
+}
+
+export { visibleRows }

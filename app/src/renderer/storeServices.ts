@@ -1,0 +1,482 @@
+// The store's actions for work that the main process does on request: attachments, imports, find and replace, the
+// open-access and OCR runs with their progress, styles, previews, groups, printing, exports, the assistant.
+
+import type {
+  AgentTurnResult,
+  BrokenLink,
+  Bytes,
+  DuplicateGroup,
+  EditOutcome,
+  FindReplaceResult,
+  GroupCommand,
+  ImportResult,
+  IndexProgress,
+  OaEntryResult,
+  OnlineResult,
+} from '#core/shared/contract.ts'
+import { visibleRows } from './listing.ts'
+import { errorMessage, storeT, type ActionTools } from './store.ts'
+
+export interface FindReplaceOptions {
+  find: string
+  replace: string
+  regex: boolean
+  caseSensitive: boolean
+  apply: boolean
+  field?: string
+}
+
+export interface ServiceActions {
+  addAttachment(itemId: string, paths?: string[]): Promise<void>
+  removeAttachment(itemId: string, field: string): Promise<void>
+  relocateAttachment(itemId: string, field: string): Promise<void>
+  autoFile(itemIds: string[]): Promise<void>
+  consolidateLinkedFiles(): Promise<void>
+  findBrokenLinks(): Promise<BrokenLink[]>
+  importOnline(result: OnlineResult): Promise<void>
+  pasteEntries(text: string): Promise<void>
+  importFiles(paths: string[]): Promise<void>
+  importFromDialog(): Promise<void>
+  afterImport(result: ImportResult): Promise<void>
+  acceptStagedPdf(draftId: string): Promise<void>
+  discardStagedPdf(draftId: string): void
+  finishPdfReview(): Promise<void>
+  findReplace(options: FindReplaceOptions): Promise<FindReplaceResult>
+  findDuplicates(): Promise<{ groups: DuplicateGroup[]; total: number }>
+  startOaLookup(itemIds: string[]): Promise<void>
+  closeOaLookup(): void
+  attachReviewedPdf(itemId: string, data: Bytes): Promise<boolean>
+  startOcr(itemIds: string[]): Promise<void>
+  closeOcr(): void
+  applyIndexProgress(progress: IndexProgress): void
+  dismissIndexing(): void
+  installCitationStyle(): Promise<void>
+  removeCitationStyle(styleId: string): Promise<void>
+  texPreview(): Promise<void>
+  groupEdit(command: GroupCommand): Promise<string | undefined>
+  renameAuthor(oldName: string, newName: string): Promise<void>
+  print(): Promise<void>
+  exportSelection(): Promise<void>
+  exportTemplate(templateName: string, scope: 'library' | 'shown' | 'selected'): Promise<void>
+  agentSend(message: string): Promise<AgentTurnResult>
+}
+
+/** How long the open-access run gathers newly attached PDFs before the rows are loaded again. */
+const OA_REFRESH_MS = 400
+
+/** `endRuns` forgets the runs under way: another document took the window. */
+export function serviceActions({ bridge, get, set, attempt, reloadDetail }: ActionTools): ServiceActions & {
+  endRuns: () => void
+} {
+  let texSeq = 0
+  let runSeq = 0
+  // The ids of the runs in progress; 0 when none is.
+  let oaRun = 0
+  let ocrRun = 0
+  let accepting = false
+
+  /** Runs the body for the open document; without one the answer is `otherwise`. */
+  const onDocument = <T>(body: (documentId: string) => Promise<T>, otherwise: T): Promise<T> =>
+    attempt(async () => {
+      const { documentId } = get()
+      return documentId ? await body(documentId) : otherwise
+    }, otherwise)
+
+  async function reloadLibrary(): Promise<void> {
+    await get().loadGroups()
+    await get().loadPublications()
+  }
+
+  /** Takes a refreshed detail over when its entry is the one on show. */
+  function takeOutcome(itemId: string | undefined, { dirty, detail }: Pick<EditOutcome, 'dirty' | 'detail'>): void {
+    set({ dirty, ...(detail && get().selectedItemId === itemId && { detail }) })
+  }
+
+  const attachmentEdit = (itemId: string, request: (documentId: string) => Promise<EditOutcome>) =>
+    onDocument(async documentId => {
+      const outcome = await request(documentId)
+      takeOutcome(itemId, outcome)
+      if (outcome.detail) await get().loadPublications()
+    }, undefined)
+
+  async function importing(request: (documentId: string) => Promise<ImportResult>): Promise<void> {
+    await onDocument(async documentId => {
+      set({ importing: true, importSummary: null, error: undefined })
+      try {
+        const result = await request(documentId)
+        if (result.addedIds.length || result.warnings.length || result.review?.items.length)
+          await get().afterImport(result)
+      } finally {
+        set({ importing: false })
+      }
+    }, undefined)
+  }
+
+  const shownRows = () => visibleRows(get().rows, get().query, get().ftsIds)
+
+  return {
+    endRuns() {
+      oaRun = 0
+      ocrRun = 0
+    },
+
+    addAttachment: (itemId, paths) =>
+      attachmentEdit(itemId, documentId => bridge.addAttachment({ documentId, itemId, ...(paths && { paths }) })),
+
+    removeAttachment: (itemId, field) =>
+      attachmentEdit(itemId, documentId => bridge.removeAttachment({ documentId, itemId, field })),
+
+    relocateAttachment: (itemId, field) =>
+      onDocument(async documentId => {
+        takeOutcome(itemId, await bridge.relocateAttachment({ documentId, itemId, field }))
+      }, undefined),
+
+    autoFile: itemIds =>
+      onDocument(async documentId => {
+        if (!itemIds.length) return
+        const { moved, errors, dirty, detail } = await bridge.autoFile({ documentId, itemIds })
+        takeOutcome(itemIds[0], { dirty, ...(detail && { detail }) })
+        if (!detail && moved > 0) {
+          await get().loadPublications()
+          await reloadDetail()
+        }
+        if (errors.length) set({ error: errors.join('; ') })
+      }, undefined),
+
+    consolidateLinkedFiles: () =>
+      onDocument(async documentId => {
+        const { selectedIds, selectedItemId } = get()
+        const scope = selectedIds.length > 1 ? { itemIds: selectedIds } : {}
+        const { moved, dirty } = await bridge.consolidateLinkedFiles({ documentId, ...scope })
+        set({ dirty })
+        if (moved === 0) return
+        await get().loadPublications()
+        if (selectedItemId) await get().loadDetail(selectedItemId)
+      }, undefined),
+
+    findBrokenLinks: () =>
+      onDocument(async documentId => (await bridge.findBrokenLinks({ documentId })).links, [] as BrokenLink[]),
+
+    importOnline: result =>
+      onDocument(async documentId => {
+        const { dirty, affectedItemId, detail } = await bridge.importOnline({ documentId, result })
+        set({ dirty, selectedGroupId: undefined })
+        await reloadLibrary()
+        if (affectedItemId) set({ selectedItemId: affectedItemId, detail })
+      }, undefined),
+
+    pasteEntries: text =>
+      onDocument(async documentId => {
+        if (!text.trim()) return set({ error: storeT(get().settings.locale)('app.clipboardEmpty') })
+        await get().afterImport(await bridge.pasteEntries({ documentId, text }))
+      }, undefined),
+
+    async importFiles(paths) {
+      if (paths.length) await importing(documentId => bridge.importFiles({ documentId, paths }))
+    },
+
+    importFromDialog: () => importing(documentId => bridge.importDialog({ documentId })),
+
+    async afterImport({ dirty, summary, addedIds, warnings, review }) {
+      set({ dirty, selectedGroupId: undefined, importSummary: summary ?? null })
+      await reloadLibrary()
+      set({ itemCount: get().total })
+      if (addedIds[0] !== undefined) await get().selectItem(addedIds[0])
+      if (warnings.length) set({ error: warnings.join('; ') })
+      if (review?.items.length)
+        set({ pdfReview: { stagingDocId: review.stagingDocId, items: [...review.items], accepted: [] } })
+    },
+
+    async acceptStagedPdf(draftId) {
+      const review = get().pdfReview
+      const draft = review?.items.find(item => item.itemId === draftId)
+      if (!review || !draft || accepting) return
+      accepting = true
+      await onDocument(async documentId => {
+        const { stagingDocId } = review
+        const request = { documentId, stagingDocId, itemId: draftId, attachPath: draft.pdf }
+        const { itemId, error } = await bridge.commitStagedEntry(request)
+        if (error || !itemId) return set({ error: error ?? 'Could not create the entry.' })
+        const current = get().pdfReview ?? review
+        const items = current.items.filter(item => item.itemId !== draftId)
+        set({ pdfReview: { ...current, items, accepted: [...current.accepted, itemId] }, dirty: true })
+        await reloadLibrary()
+        if (!items.length) await get().finishPdfReview()
+      }, undefined)
+      accepting = false
+    },
+
+    discardStagedPdf(draftId) {
+      const review = get().pdfReview
+      if (!review) return
+      const items = review.items.filter(item => item.itemId !== draftId)
+      set({ pdfReview: { ...review, items } })
+      if (!items.length) void get().finishPdfReview()
+    },
+
+    async finishPdfReview() {
+      const review = get().pdfReview
+      if (!review) return
+      bridge.discardStagingDoc({ stagingDocId: review.stagingDocId }).catch(() => {})
+      set({ pdfReview: null })
+      const last = review.accepted.at(-1)
+      if (last !== undefined) await get().selectItem(last)
+    },
+
+    async findReplace(options) {
+      const nothing = (): FindReplaceResult => ({ matches: [], total: 0, applied: false, dirty: get().dirty })
+      const { documentId, selectedGroupId, query, selectedIds } = get()
+      if (!documentId) return { ...nothing(), dirty: false }
+      try {
+        const result = await bridge.findReplace({
+          documentId,
+          ...(selectedGroupId === undefined ? {} : { groupId: selectedGroupId }),
+          ...(query.trim() ? { itemIds: shownRows().map(row => row.id) } : {}),
+          ...options,
+        })
+        if (result.applied && result.total > 0) {
+          set({ dirty: result.dirty })
+          await get().loadPublications()
+          await reloadDetail()
+          if (selectedIds.length > 1) void get().loadMultiPanel()
+        }
+        return result
+      } catch (failure) {
+        const error = errorMessage(failure)
+        set({ error })
+        return { ...nothing(), error }
+      }
+    },
+
+    findDuplicates: () =>
+      onDocument(documentId => bridge.findDuplicates({ documentId }), { groups: [] as DuplicateGroup[], total: 0 }),
+
+    async startOaLookup(itemIds) {
+      const { documentId, settings } = get()
+      if (!documentId || !itemIds.length) return
+      if (oaRun) return set({ error: 'A Find Open-Access PDFs run is already in progress.' })
+      if (!settings.contactEmail.trim())
+        return set({ error: 'Set a contact email in Preferences → Citations to use Find Open-Access PDFs.' })
+      const run = (oaRun = ++runSeq)
+      set({ oaLookup: { total: itemIds.length, done: 0, running: true, results: [] } })
+      let refresh: ReturnType<typeof setTimeout> | undefined
+      const scheduleRefresh = () => {
+        refresh ??= setTimeout(() => {
+          refresh = undefined
+          void get().loadPublications()
+        }, OA_REFRESH_MS)
+      }
+      const unsubscribe = bridge.onOaPdfProgress(progress => {
+        const lookup = get().oaLookup
+        if (oaRun !== run || progress.documentId !== get().documentId || !lookup) return
+        set({ oaLookup: { ...lookup, done: progress.done, results: [...lookup.results, progress.result] } })
+        if (progress.result.status !== 'attached') return
+        set({ dirty: true })
+        scheduleRefresh()
+        if (progress.result.itemId === get().selectedItemId) void reloadDetail()
+      })
+      const finish = (end: { done?: number; results?: OaEntryResult[] }) => {
+        const lookup = get().oaLookup
+        if (oaRun === run && lookup) set({ oaLookup: { ...lookup, ...end, running: false } })
+      }
+      try {
+        const { results } = await bridge.findOpenAccessPdf({ documentId, itemIds })
+        if (oaRun === run && results.some(result => result.status === 'attached')) {
+          set({ dirty: true })
+          await get().loadPublications()
+          await reloadDetail()
+        }
+        finish({ done: results.length, results })
+      } catch (failure) {
+        if (oaRun === run) set({ error: errorMessage(failure) })
+        finish({})
+      }
+      clearTimeout(refresh)
+      if (oaRun === run) oaRun = 0
+      unsubscribe()
+    },
+
+    closeOaLookup: () => set({ oaLookup: null }),
+
+    attachReviewedPdf: (itemId, data) =>
+      onDocument(async documentId => {
+        const { ok, fileName, error } = await bridge.attachPdfBytes({ documentId, itemId, data })
+        if (!ok) {
+          set({ error: error ?? 'Could not attach the PDF.' })
+          return false
+        }
+        const lookup = get().oaLookup
+        const attached = ({ url: _, ...result }: OaEntryResult): OaEntryResult => ({
+          ...result,
+          status: 'attached',
+          message: 'Attached (reviewed).',
+          ...(fileName && { fileName }),
+        })
+        if (lookup) {
+          const results = lookup.results.map(result => (result.itemId === itemId ? attached(result) : result))
+          set({ oaLookup: { ...lookup, results } })
+        }
+        set({ dirty: true })
+        await get().loadPublications()
+        if (get().selectedItemId === itemId) await reloadDetail()
+        return true
+      }, false),
+
+    async startOcr(itemIds) {
+      const { documentId } = get()
+      if (!documentId || !itemIds.length) return
+      if (ocrRun) return set({ error: 'An OCR run is already in progress.' })
+      const run = (ocrRun = ++runSeq)
+      set({ ocr: { total: itemIds.length, done: 0, running: true, current: null, results: [] } })
+      const unsubscribe = bridge.onOcrProgress(({ documentId: from, done, citeKey, page, pages = 0 }) => {
+        const { ocr } = get()
+        if (ocrRun !== run || from !== get().documentId || !ocr) return
+        set({
+          ocr: page === undefined ? { ...ocr, done, current: null } : { ...ocr, current: { citeKey, page, pages } },
+        })
+      })
+      try {
+        const { results } = await bridge.ocrScannedPdfs({ documentId, itemIds })
+        const { ocr } = get()
+        if (ocrRun === run && ocr)
+          set({ ocr: { ...ocr, running: false, done: results.length, current: null, results } })
+        if (ocrRun === run && results.some(result => result.status === 'ocred')) await reloadDetail()
+      } catch (failure) {
+        const { ocr } = get()
+        if (ocrRun === run)
+          set({ error: errorMessage(failure), ...(ocr && { ocr: { ...ocr, running: false, current: null } }) })
+      }
+      if (ocrRun === run) ocrRun = 0
+      unsubscribe()
+    },
+
+    closeOcr: () => set({ ocr: null }),
+
+    applyIndexProgress({ documentId, done, total }) {
+      if (documentId !== get().documentId) return
+      if (done === 0) set({ indexDismissed: null })
+      if (get().indexDismissed === documentId) return
+      set({ indexing: total === 0 || done >= total ? null : { done, total } })
+    },
+
+    dismissIndexing: () => set({ indexing: null, indexDismissed: get().documentId ?? null }),
+
+    installCitationStyle: () =>
+      attempt(async () => {
+        const { error, style } = await bridge.installCitationStyle({})
+        if (error) set({ error })
+        else if (style) await get().loadCitationStyles()
+      }, undefined),
+
+    removeCitationStyle: id =>
+      attempt(async () => {
+        await bridge.removeCitationStyle({ id })
+        const { defaultCiteStyle, inlineCiteStyle } = get().settings
+        if (defaultCiteStyle === id || inlineCiteStyle === id)
+          await get().saveSettings({
+            ...(defaultCiteStyle === id && { defaultCiteStyle: 'apa' }),
+            ...(inlineCiteStyle === id && { inlineCiteStyle: '' }),
+          })
+        await get().loadCitationStyles()
+      }, undefined),
+
+    async texPreview() {
+      const { documentId, rows, selectedIds } = get()
+      if (!documentId) return
+      const seq = ++texSeq
+      const keyOf = new Map(rows.map(row => [row.id, row.citeKey]))
+      const citeKeys = selectedIds.flatMap(id => keyOf.get(id) ?? [])
+      set({ texPreviewState: { loading: true } })
+      try {
+        const scope = citeKeys.length ? ({ scope: 'selection', citeKeys } as const) : ({ scope: 'library' } as const)
+        const reply = await bridge.texPreview({ documentId, ...scope })
+        if (seq !== texSeq) return
+        const { ok, ...result } = reply
+        set({
+          texPreviewState: { loading: false, ...(ok ? result : { error: reply.error || 'LaTeX preview failed.' }) },
+        })
+      } catch (failure) {
+        if (seq === texSeq) set({ texPreviewState: { loading: false, error: errorMessage(failure) } })
+      }
+    },
+
+    groupEdit: command =>
+      onDocument(async documentId => {
+        const { dirty, groupId } = await bridge.groupEdit({ documentId, command })
+        set({
+          dirty,
+          ...(command.kind === 'delete' && { selectedGroupId: undefined }),
+          ...(command.kind === 'deleteFolder' && { selectedFolderId: undefined }),
+        })
+        await get().loadGroups()
+        if (groupId && (command.kind === 'createStatic' || command.kind === 'createSmart'))
+          set({ selectedGroupId: groupId, selectedFolderId: undefined })
+        if (groupId && command.kind === 'createFolder') set({ selectedFolderId: groupId, selectedGroupId: undefined })
+        await get().loadPublications()
+        return groupId
+      }, undefined),
+
+    renameAuthor: (oldName, newName) =>
+      onDocument(async documentId => {
+        const name = newName.trim()
+        if (!name || name === oldName) return
+        const { changed, dirty } = await bridge.renameAuthor({ documentId, oldName, newName: name })
+        if (changed === 0) return
+        set({ dirty })
+        await reloadLibrary()
+        await reloadDetail()
+      }, undefined),
+
+    print: () =>
+      onDocument(async documentId => {
+        const { selectedIds, displayName, groups, selectedGroupId, settings } = get()
+        const itemIds = selectedIds.length > 1 ? selectedIds : shownRows().map(row => row.id)
+        if (!itemIds.length) return
+        const group = groups.find(({ id }) => id === selectedGroupId)
+        const name = (displayName ?? 'Bibliography').replace(/\.bib$/i, '')
+        const title = group && group.kind !== 'library' ? `${name} — ${group.name}` : name
+        const { ok, error } = await bridge.print({ documentId, itemIds, styleId: settings.defaultCiteStyle, title })
+        if (!ok && error) set({ error })
+      }, undefined),
+
+    exportSelection: () =>
+      onDocument(async documentId => {
+        const { selectedIds, selectedItemId } = get()
+        const itemIds = selectedIds.length ? selectedIds : selectedItemId ? [selectedItemId] : []
+        if (!itemIds.length) return set({ error: 'Select one or more entries to export.' })
+        const { ok, error } = await bridge.exportSelection({ documentId, itemIds })
+        if (!ok && error) set({ error })
+      }, undefined),
+
+    exportTemplate: (templateName, scope) =>
+      onDocument(async documentId => {
+        const selected = new Set(get().selectedIds)
+        const rows = scope === 'selected' ? shownRows().filter(row => selected.has(row.id)) : shownRows()
+        if (scope !== 'library' && !rows.length)
+          return set({
+            error: scope === 'selected' ? 'Select one or more entries to export.' : 'No entries to export.',
+          })
+        const ids = scope === 'library' ? {} : { itemIds: rows.map(row => row.id) }
+        const { error } = await bridge.exportTemplate({ documentId, templateName, ...ids })
+        if (error) set({ error })
+      }, undefined),
+
+    async agentSend(message) {
+      const failed = (error: string): AgentTurnResult => ({ reply: '', toolLog: [], mutated: false, error })
+      const { documentId } = get()
+      if (!documentId) return failed('No document open.')
+      try {
+        const result = await bridge.agentRun({ documentId, message })
+        if (result.mutated) {
+          set({ dirty: true })
+          await reloadLibrary()
+          await reloadDetail()
+          if (get().selectedIds.length > 1) void get().loadMultiPanel()
+        }
+        return result
+      } catch (failure) {
+        return failed(errorMessage(failure))
+      }
+    },
+  }
+}

@@ -1,0 +1,47 @@
+// The TeX math typesetter, loaded by `math.tsx` when the first formula is shown.
+
+import { MathJaxNewcmFont } from '@mathjax/mathjax-newcm-font/js/svg.js'
+import { browserAdaptor } from '@mathjax/src/js/adaptors/browserAdaptor.js'
+import { RegisterHTMLHandler } from '@mathjax/src/js/handlers/html.js'
+import { TeX } from '@mathjax/src/js/input/tex.js'
+import '@mathjax/src/js/input/tex/ams/AmsConfiguration.js'
+import '@mathjax/src/js/input/tex/base/BaseConfiguration.js'
+import '@mathjax/src/js/input/tex/newcommand/NewcommandConfiguration.js'
+import '@mathjax/src/js/input/tex/noerrors/NoErrorsConfiguration.js'
+import '@mathjax/src/js/input/tex/noundefined/NoUndefinedConfiguration.js'
+import { mathjax } from '@mathjax/src/js/mathjax.js'
+import { SVG } from '@mathjax/src/js/output/svg.js'
+
+// Glyphs that few formulas need come in files of their own.
+const glyphs = import.meta.glob('/../../../node_modules/@mathjax/mathjax-newcm-font/mjs/svg/dynamic/*.js')
+mathjax.asyncLoad = (file: string) => {
+  const name = `/${file.split('/').pop()?.replace(/\.js$/, '')}.js`
+  const load = Object.entries(glyphs).find(([path]) => path.endsWith(name))?.[1]
+  return load?.() ?? Promise.reject(new Error(`No glyph file ${file}`))
+}
+
+RegisterHTMLHandler(browserAdaptor())
+
+/** Typesets the formulas among the text of the element. What one element defines does not reach the next one. */
+export async function typeset(element: HTMLElement): Promise<void> {
+  const math = mathjax.document(document, {
+    InputJax: new TeX({
+      // Without the packages that make links or load others: the text may come from anywhere.
+      packages: ['base', 'ams', 'newcommand', 'noundefined', 'noerrors'],
+      inlineMath: [
+        ['$', '$'],
+        ['\\(', '\\)'],
+      ],
+      displayMath: [
+        ['$$', '$$'],
+        ['\\[', '\\]'],
+      ],
+      processEscapes: true,
+    }),
+    OutputJax: new SVG({ fontCache: 'none', fontData: MathJaxNewcmFont, linebreaks: { inline: false } }),
+  })
+  // Done again from the start when a glyph file had to be loaded first; what is done already is passed over.
+  await mathjax.handleRetriesFor(() =>
+    math.findMath({ elements: [element] }).compile().getMetrics().typeset().updateDocument(),
+  )
+}

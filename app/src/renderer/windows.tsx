@@ -1,0 +1,185 @@
+// The two windows that work on one entry: its editor, and its notes beside a small card.
+
+import { useEffect, useRef, useState } from 'react'
+import { CodeEditor } from './codeEditor.tsx'
+import { blurFocused } from './menuCommands.ts'
+import { DetailPane } from './panes.tsx'
+import { PreviewCard } from './sections.tsx'
+import { useStore, useStoreApi, useT } from './store.ts'
+
+interface Target {
+  documentId: string
+  itemId: string
+}
+
+/** Loads the entry, follows its document, and commits what is being typed before the page goes. */
+function useEntry({ documentId, itemId }: Target, withLists: boolean): void {
+  const store = useStoreApi()
+  useEffect(() => {
+    const { initEditor, loadEntryTypes, loadCitationStyles } = store.getState()
+    void initEditor(documentId, itemId)
+    if (withLists) {
+      void loadEntryTypes()
+      void loadCitationStyles()
+    }
+    const unsubscribe = globalThis.tomarel.onDocumentChanged(changed => {
+      if (changed.documentId === documentId) void store.getState().reloadAfterExternalChange()
+    })
+    addEventListener('beforeunload', blurFocused)
+    return () => {
+      removeEventListener('beforeunload', blurFocused)
+      unsubscribe()
+      blurFocused()
+    }
+  }, [store, documentId, itemId, withLists])
+}
+
+export function EditorWindow(target: Target) {
+  const t = useT()
+  useEntry(target, true)
+  const key = useStore(state => state.detail?.citeKey)
+  const error = useStore(state => state.error)
+  useEffect(() => {
+    document.title = key ? t('editor.docTitle', { key }) : t('editor.docTitleEmpty')
+  }, [t, key])
+  return (
+    <div className="tq-app tq-editorwin">
+      <header className="tq-header">
+        <span>
+          {t('editor.editing')} · <code className="tq-header__name">{key ?? '…'}</code>
+        </span>
+        <span className="tq-gap" />
+        <CloseButton />
+      </header>
+      {error && (
+        <div className="tq-error" role="alert">
+          {error}
+        </div>
+      )}
+      <div className="tq-editorwin__body tq-editorwin__body--split">
+        <DetailPane />
+      </div>
+    </div>
+  )
+}
+
+function CloseButton() {
+  const t = useT()
+  return (
+    <button
+      className="tq-btn tq-btn--small"
+      onClick={() => {
+        blurFocused()
+        close()
+      }}
+    >
+      {t('common.close')}
+    </button>
+  )
+}
+
+const SAVE_DEBOUNCE_MS = 1000
+
+export function AnnotationWindow(target: Target) {
+  const t = useT()
+  const { documentId, itemId } = target
+  const store = useStoreApi()
+  useEntry(target, false)
+  const loaded = useStore(state => state.detail)
+  const error = useStore(state => state.error)
+  const detail = loaded?.id === itemId ? loaded : undefined
+
+  /** The text last given to the editor; none until the entry has loaded. */
+  const [base, setBase] = useState<string>()
+  const [status, setStatus] = useState<'idle' | 'saving' | 'saved'>('idle')
+  // As last typed, and as last sent or loaded.
+  const draft = useRef('')
+  const saved = useRef('')
+  const timer = useRef<ReturnType<typeof setTimeout>>(undefined)
+
+  const notes = detail?.notesRaw
+  useEffect(() => {
+    if (notes === undefined) return
+    if (base !== undefined && (draft.current !== saved.current || notes === draft.current)) return
+    draft.current = saved.current = notes
+    setBase(notes)
+  }, [notes, base])
+
+  async function save(): Promise<void> {
+    clearTimeout(timer.current)
+    const text = draft.current
+    const before = saved.current
+    if (text === before) return
+    saved.current = text
+    setStatus('saving')
+    await store.getState().edit({ kind: 'setField', itemId, field: 'Annote', value: text })
+    if (!store.getState().error) return setStatus('saved')
+    // Not saved after all: unless a later save is under way, the text counts as unsaved again.
+    if (saved.current === text) saved.current = before
+    setStatus('idle')
+  }
+  const latest = useRef(save)
+  latest.current = save
+
+  useEffect(() => {
+    const saveNow = () => void latest.current()
+    addEventListener('beforeunload', saveNow)
+    return () => {
+      removeEventListener('beforeunload', saveNow)
+      saveNow()
+    }
+  }, [])
+
+  useEffect(() => {
+    document.title = detail ? t('annotation.windowTitle', { key: detail.citeKey }) : t('annotation.windowTitleEmpty')
+  }, [t, detail])
+
+  return (
+    <div className="tq-app tq-annowin">
+      <header className="tq-header">
+        <span>
+          {t('annotation.editing')} · <code className="tq-header__name">{detail?.citeKey ?? '…'}</code>
+        </span>
+        <span className="tq-header__count" role="status">
+          {status !== 'idle' && t(status === 'saving' ? 'annotation.saving' : 'annotation.saved')}
+        </span>
+        <span className="tq-gap" />
+        <CloseButton />
+      </header>
+      {error && (
+        <div className="tq-error" role="alert">
+          {error}
+        </div>
+      )}
+      <div className="tq-annowin__body">
+        {detail && base !== undefined ? (
+          <>
+            <div className="tq-annowin__card">
+              {detail.previewHtml ? (
+                <PreviewCard html={detail.previewHtml} files={detail.files.filter(file => file.kind === 'file')} />
+              ) : (
+                <div className="tq-preview tq-mono">{detail.citeKey}</div>
+              )}
+            </div>
+            <CodeEditor
+              key={documentId + itemId}
+              value={base}
+              onChange={text => {
+                draft.current = text
+                setStatus('idle')
+                clearTimeout(timer.current)
+                timer.current = setTimeout(() => void latest.current(), SAVE_DEBOUNCE_MS)
+              }}
+              onBlur={() => void save()}
+              placeholder={t('detail.notesPlaceholder')}
+              minHeight="220px"
+              autoFocus
+            />
+          </>
+        ) : (
+          <p className="tq-hint">{t('common.loading')}</p>
+        )}
+      </div>
+    </div>
+  )
+}
