@@ -21,7 +21,7 @@ import {
   rectangularSelection,
 } from '@codemirror/view'
 import { tagHighlighter, tags } from '@lezer/highlight'
-import { useEffect, useLayoutEffect, useRef, type DetailedHTMLProps, type HTMLAttributes } from 'react'
+import { useEffectEvent, useLayoutEffect, useRef, type DetailedHTMLProps, type HTMLAttributes } from 'react'
 import { handlebarsMarks, marking, mathMarks, tableMarks } from './editorMarks.ts'
 import { shownThemeIsDark, useStore } from './store.ts'
 import styles from './styles/code.css?inline'
@@ -246,15 +246,17 @@ export function CodeEditor(props: {
   const { value, language = 'markdown', placeholder: hint, readOnly = false, minHeight, autoFocus = false } = props
   const theme = useStore(state => state.settings.theme)
   const element = useRef<TqCodeEditor>(null)
-  const latest = useRef(props)
-  latest.current = props
+  const onInput = useEffectEvent((event: Event) => props.onChange((event as CustomEvent<string>).detail))
+  const onBlur = useEffectEvent(() => props.onBlur?.())
 
   useLayoutEffect(() => {
     const editor = element.current!
-    editor.setValue(latest.current.value)
+    if (editor.value !== value) editor.setValue(value)
+  }, [value])
+
+  useLayoutEffect(() => {
+    const editor = element.current!
     if (autoFocus) editor.focus()
-    const onInput = (event: Event) => latest.current.onChange((event as CustomEvent<string>).detail)
-    const onBlur = () => latest.current.onBlur?.()
     editor.addEventListener('tq-input', onInput)
     editor.addEventListener('tq-blur', onBlur)
     return () => {
@@ -262,11 +264,6 @@ export function CodeEditor(props: {
       editor.removeEventListener('tq-blur', onBlur)
     }
   }, [autoFocus])
-
-  useEffect(() => {
-    const editor = element.current!
-    if (editor.value !== value) editor.setValue(value)
-  }, [value])
 
   return (
     <tq-code-editor

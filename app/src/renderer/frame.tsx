@@ -361,7 +361,7 @@ export function BatchBar() {
   useEffect(() => {
     const centre = document.querySelector('.tq-centre')
     const below = document.querySelector('.tq-bottompanel')
-    if (!shown || !panel || !centre || !below) return setPlace(undefined)
+    if (!shown || !panel || !centre || !below) return undefined
     const measure = () => {
       const { left, width } = centre.getBoundingClientRect()
       setPlace({ left: left + width / 2, bottom: innerHeight - below.getBoundingClientRect().top + PANEL_GAP_PX })
@@ -389,7 +389,7 @@ export function BatchBar() {
     setKeyword('')
   }
   return (
-    <div className="tq-batchbar" role="toolbar" aria-label={t('batch.actions')} style={place}>
+    <div className="tq-batchbar" role="toolbar" aria-label={t('batch.actions')} style={panel ? place : undefined}>
       <span className="tq-batchbar__count">{t('common.itemsSelected', { count })}</span>
       <input
         className="tq-input"

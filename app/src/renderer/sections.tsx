@@ -83,7 +83,9 @@ const FRAGILE = /[&$^]/
 
 /** Drops what no cite key can hold. */
 export const filterCiteKeyInput = (text: string): string =>
-  [...text].filter(character => !isInvalidCiteKeyChar(character.codePointAt(0)!)).join('')
+  Array.from(text)
+    .filter(character => !isInvalidCiteKeyChar(character.codePointAt(0)!))
+    .join('')
 
 export function Identity({ detail }: { detail: ItemDetail }) {
   const t = useT()

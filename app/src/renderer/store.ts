@@ -102,45 +102,45 @@ export interface StoreState {
 }
 
 export interface CoreActions {
-  onDocumentOpened(document: OpenedDocument): Promise<void>
-  initEditor(documentId: string, itemId: string): Promise<void>
+  onDocumentOpened: (document: OpenedDocument) => Promise<void>
+  initEditor: (documentId: string, itemId: string) => Promise<void>
   /** `dirty` is what the notice says of the document; a notice that says nothing means unsaved changes. */
-  reloadAfterExternalChange(dirty?: boolean): Promise<void>
-  loadGroups(): Promise<void>
-  loadPublications(): Promise<void>
-  loadDetail(itemId: string): Promise<void>
-  loadMacros(): Promise<void>
-  loadMultiPanel(): Promise<void>
-  selectGroup(groupId: string): Promise<void>
-  selectFolder(folderId: string): Promise<void>
-  exportFolderTree(folderId: string): Promise<void>
-  selectItem(itemId: string): Promise<void>
-  toggleSelect(itemId: string): void
-  rangeSelectTo(itemId: string, orderedIds: string[]): void
-  extendSelectionTo(itemId: string, orderedIds: string[]): void
-  selectAll(orderedIds: string[]): void
-  selectByCiteKey(citeKey: string): Promise<void>
-  selectByCiteKeys(citeKeys: string[]): Promise<void>
-  selectFromAux(): Promise<void>
-  selectIncomplete(): Promise<void>
-  setSort(key: string, additive?: boolean): Promise<void>
-  setQuery(query: string): Promise<void>
-  setFullTextSearch(on: boolean): Promise<void>
-  edit(command: EditCommand): Promise<void>
-  batchEdit(op: BatchOp): Promise<void>
-  deleteSelection(): Promise<void>
-  setColor(colorIndex: number | null): Promise<void>
-  save(): Promise<void>
-  loadSettings(): Promise<void>
-  saveSettings(patch: Partial<Settings>): Promise<void>
-  setLayout(patch: Partial<LayoutSettings>, persist?: boolean): void
-  toggleColumn(key: string): Promise<void>
-  loadEntryTypes(): Promise<void>
-  loadCitationStyles(): Promise<void>
-  openEditor(itemId: string): void
-  openAnnotation(itemId: string): void
-  fieldSuggestions(field: string): Promise<string[]>
-  groupConditions(groupId: string): Promise<SmartGroupDefinition | undefined>
+  reloadAfterExternalChange: (dirty?: boolean) => Promise<void>
+  loadGroups: () => Promise<void>
+  loadPublications: () => Promise<void>
+  loadDetail: (itemId: string) => Promise<void>
+  loadMacros: () => Promise<void>
+  loadMultiPanel: () => Promise<void>
+  selectGroup: (groupId: string) => Promise<void>
+  selectFolder: (folderId: string) => Promise<void>
+  exportFolderTree: (folderId: string) => Promise<void>
+  selectItem: (itemId: string) => Promise<void>
+  toggleSelect: (itemId: string) => void
+  rangeSelectTo: (itemId: string, orderedIds: string[]) => void
+  extendSelectionTo: (itemId: string, orderedIds: string[]) => void
+  selectAll: (orderedIds: string[]) => void
+  selectByCiteKey: (citeKey: string) => Promise<void>
+  selectByCiteKeys: (citeKeys: string[]) => Promise<void>
+  selectFromAux: () => Promise<void>
+  selectIncomplete: () => Promise<void>
+  setSort: (key: string, additive?: boolean) => Promise<void>
+  setQuery: (query: string) => Promise<void>
+  setFullTextSearch: (on: boolean) => Promise<void>
+  edit: (command: EditCommand) => Promise<void>
+  batchEdit: (op: BatchOp) => Promise<void>
+  deleteSelection: () => Promise<void>
+  setColor: (colorIndex: number | null) => Promise<void>
+  save: () => Promise<void>
+  loadSettings: () => Promise<void>
+  saveSettings: (patch: Partial<Settings>) => Promise<void>
+  setLayout: (patch: Partial<LayoutSettings>, persist?: boolean) => void
+  toggleColumn: (key: string) => Promise<void>
+  loadEntryTypes: () => Promise<void>
+  loadCitationStyles: () => Promise<void>
+  openEditor: (itemId: string) => void
+  openAnnotation: (itemId: string) => void
+  fieldSuggestions: (field: string) => Promise<string[]>
+  groupConditions: (groupId: string) => Promise<SmartGroupDefinition | undefined>
 }
 
 export type StoreRecord = StoreState & CoreActions & ServiceActions

@@ -27,38 +27,38 @@ export interface FindReplaceOptions {
 }
 
 export interface ServiceActions {
-  addAttachment(itemId: string, paths?: string[]): Promise<void>
-  removeAttachment(itemId: string, field: string): Promise<void>
-  relocateAttachment(itemId: string, field: string): Promise<void>
-  autoFile(itemIds: string[]): Promise<void>
-  consolidateLinkedFiles(): Promise<void>
-  findBrokenLinks(): Promise<BrokenLink[]>
-  importOnline(result: OnlineResult): Promise<void>
-  pasteEntries(text: string): Promise<void>
-  importFiles(paths: string[]): Promise<void>
-  importFromDialog(): Promise<void>
-  afterImport(result: ImportResult): Promise<void>
-  acceptStagedPdf(draftId: string): Promise<void>
-  discardStagedPdf(draftId: string): void
-  finishPdfReview(): Promise<void>
-  findReplace(options: FindReplaceOptions): Promise<FindReplaceResult>
-  findDuplicates(): Promise<{ groups: DuplicateGroup[]; total: number }>
-  startOaLookup(itemIds: string[]): Promise<void>
-  closeOaLookup(): void
-  attachReviewedPdf(itemId: string, data: Bytes): Promise<boolean>
-  startOcr(itemIds: string[]): Promise<void>
-  closeOcr(): void
-  applyIndexProgress(progress: IndexProgress): void
-  dismissIndexing(): void
-  installCitationStyle(): Promise<void>
-  removeCitationStyle(styleId: string): Promise<void>
-  texPreview(): Promise<void>
-  groupEdit(command: GroupCommand): Promise<string | undefined>
-  renameAuthor(oldName: string, newName: string): Promise<void>
-  print(): Promise<void>
-  exportSelection(): Promise<void>
-  exportTemplate(templateName: string, scope: 'library' | 'shown' | 'selected'): Promise<void>
-  agentSend(message: string): Promise<AgentTurnResult>
+  addAttachment: (itemId: string, paths?: string[]) => Promise<void>
+  removeAttachment: (itemId: string, field: string) => Promise<void>
+  relocateAttachment: (itemId: string, field: string) => Promise<void>
+  autoFile: (itemIds: string[]) => Promise<void>
+  consolidateLinkedFiles: () => Promise<void>
+  findBrokenLinks: () => Promise<BrokenLink[]>
+  importOnline: (result: OnlineResult) => Promise<void>
+  pasteEntries: (text: string) => Promise<void>
+  importFiles: (paths: string[]) => Promise<void>
+  importFromDialog: () => Promise<void>
+  afterImport: (result: ImportResult) => Promise<void>
+  acceptStagedPdf: (draftId: string) => Promise<void>
+  discardStagedPdf: (draftId: string) => void
+  finishPdfReview: () => Promise<void>
+  findReplace: (options: FindReplaceOptions) => Promise<FindReplaceResult>
+  findDuplicates: () => Promise<{ groups: DuplicateGroup[]; total: number }>
+  startOaLookup: (itemIds: string[]) => Promise<void>
+  closeOaLookup: () => void
+  attachReviewedPdf: (itemId: string, data: Bytes) => Promise<boolean>
+  startOcr: (itemIds: string[]) => Promise<void>
+  closeOcr: () => void
+  applyIndexProgress: (progress: IndexProgress) => void
+  dismissIndexing: () => void
+  installCitationStyle: () => Promise<void>
+  removeCitationStyle: (styleId: string) => Promise<void>
+  texPreview: () => Promise<void>
+  groupEdit: (command: GroupCommand) => Promise<string | undefined>
+  renameAuthor: (oldName: string, newName: string) => Promise<void>
+  print: () => Promise<void>
+  exportSelection: () => Promise<void>
+  exportTemplate: (templateName: string, scope: 'library' | 'shown' | 'selected') => Promise<void>
+  agentSend: (message: string) => Promise<AgentTurnResult>
 }
 
 /** How long the open-access run gathers newly attached PDFs before the rows are loaded again. */
@@ -306,12 +306,10 @@ export function serviceActions({ bridge, get, set, attempt, reloadDetail }: Acti
           return false
         }
         const lookup = get().oaLookup
-        const attached = ({ url: _, ...result }: OaEntryResult): OaEntryResult => ({
-          ...result,
-          status: 'attached',
-          message: 'Attached (reviewed).',
-          ...(fileName && { fileName }),
-        })
+        const attached = (result: OaEntryResult): OaEntryResult => {
+          const { url: _url, ...known } = result
+          return { ...known, status: 'attached', message: 'Attached (reviewed).', ...(fileName && { fileName }) }
+        }
         if (lookup) {
           const results = lookup.results.map(result => (result.itemId === itemId ? attached(result) : result))
           set({ oaLookup: { ...lookup, results } })

@@ -1,6 +1,6 @@
 // The two windows that work on one entry: its editor, and its notes beside a small card.
 
-import { useEffect, useRef, useState } from 'react'
+import { useEffect, useEffectEvent, useRef, useState } from 'react'
 import { CodeEditor } from './codeEditor.tsx'
 import { blurFocused } from './menuCommands.ts'
 import { DetailPane } from './panes.tsx'
@@ -118,11 +118,9 @@ export function AnnotationWindow(target: Target) {
     if (saved.current === text) saved.current = before
     setStatus('idle')
   }
-  const latest = useRef(save)
-  latest.current = save
+  const saveNow = useEffectEvent(() => void save())
 
   useEffect(() => {
-    const saveNow = () => void latest.current()
     addEventListener('beforeunload', saveNow)
     return () => {
       removeEventListener('beforeunload', saveNow)
@@ -168,7 +166,7 @@ export function AnnotationWindow(target: Target) {
                 draft.current = text
                 setStatus('idle')
                 clearTimeout(timer.current)
-                timer.current = setTimeout(() => void latest.current(), SAVE_DEBOUNCE_MS)
+                timer.current = setTimeout(() => void save(), SAVE_DEBOUNCE_MS)
               }}
               onBlur={() => void save()}
               placeholder={t('detail.notesPlaceholder')}
