@@ -1,8 +1,9 @@
 // The commands that write a library, or some of its entries, in other forms: export files, a tree of attached files, a
 // printed list, a clone.
 
-import { copyFileSync, mkdirSync, rmSync, writeFileSync } from 'node:fs'
 import { randomBytes } from 'node:crypto'
+import { realpathSync, rmSync, writeFileSync } from 'node:fs'
+import { copyFile, mkdir } from 'node:fs/promises'
 import { basename, dirname, join, parse } from 'node:path'
 import { decodeHTML } from 'entities'
 import type { ExportFormat, Operations } from '#core/shared/contract.ts'
@@ -39,19 +40,25 @@ async function exportTo(
   return true
 }
 
-/** References of the entries, in their order; the window's title tells how far a long list is. */
+/** References of the entries, in their order. The title of the library's window tells how far a long list is. */
 async function references(shell: Shell, documentId: string, itemIds: string[], styleId: string): Promise<string[]> {
   const { store, windows } = shell
   const items = itemIds.map(itemId => store.cslItemFor(documentId, itemId))
-  const window = windows.windowForDoc(documentId)
-  const { displayName, path } = store.summarize(documentId)
+  const showTitle = (progress = '') => {
+    const window = windows.windowForDoc(documentId)
+    if (!window) return
+    const { displayName, path } = store.summarize(documentId)
+    windows.setWindowTitle(window, displayName + progress, path)
+  }
+  let shown = 0
   try {
     return await formatReferences(items, styleId, done => {
       const percent = Math.floor((100 * done) / items.length)
-      if (window) windows.setWindowTitle(window, `${displayName} (${percent} %)`, path)
+      if (percent > shown) showTitle(` (${percent}%)`)
+      shown = percent
     })
   } finally {
-    if (window && store.has(documentId)) windows.setWindowTitle(window, displayName, path)
+    showTitle()
   }
 }
 
@@ -138,17 +145,20 @@ export async function exportFolderTree(
 
   const errors: string[] = []
   let copied = 0
-  // Two groups may share a folder, when only characters that no file name can have tell their names apart.
+  // Several groups may share a folder, when their names differ only in what the disk can't tell apart. For each folder,
+  // the names in it with the files that they came from.
   const folders = new Map<string, Map<string, string>>()
   for (const { dir, files } of store.folderExportPlan(documentId, folderId)) {
+    let folder: string
     try {
-      mkdirSync(join(target, dir), { recursive: true })
+      await mkdir(join(target, dir), { recursive: true })
+      folder = realpathSync.native(join(target, dir))
     } catch (failure) {
       errors.push(`${dir}: ${messageOf(failure)}`)
       continue
     }
-    const sources = folders.get(dir.toLowerCase()) ?? new Map<string, string>()
-    folders.set(dir.toLowerCase(), sources)
+    const sources = folders.get(folder) ?? new Map<string, string>()
+    folders.set(folder, sources)
     for (const file of files) {
       const { name, ext } = parse(file)
       let free = name + ext
@@ -157,7 +167,7 @@ export async function exportFolderTree(
       if (sources.has(free.toLowerCase())) continue
       sources.set(free.toLowerCase(), file)
       try {
-        copyFileSync(file, join(target, dir, free))
+        await copyFile(file, join(folder, free))
         copied++
       } catch (failure) {
         errors.push(`${basename(file)}: ${messageOf(failure)}`)

@@ -37,3 +37,6 @@ await start(
     }),
   }),
 )
+
+// One request that fails in an unforeseen way must not take the open libraries with it.
+process.on('uncaughtException', error => console.error(error))

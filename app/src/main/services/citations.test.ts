@@ -1,7 +1,15 @@
 import { expect, test } from 'vitest'
 import { parse } from '#core/bibtex/read.ts'
 import { toCslItem, type CslItem } from '../store/views.ts'
-import { authorNames, formatCitation, formatReferences, renderBibliography, renderCite } from './citations.ts'
+import {
+  authorNames,
+  cslCitation,
+  formatCitation,
+  formatReferences,
+  renderBibliography,
+  renderCite,
+} from './citations.ts'
+import { cslStyles } from './cslProcessor.ts'
 import { htmlToRtf, wrapRtf } from './rtf.ts'
 import { htmlToPlain } from '../exports.ts'
 
@@ -29,6 +37,7 @@ test.each([
   ['\\citet{a,b}', cited('Müller (2019); Smith &amp; Doe (2020)', 'a,b')],
   ['\\citeauthor{a}', cited('Smith and Doe')],
   ['\\nocite{a}', ''],
+  ['\\fullcite{zz}', missing('zz')],
   ['\\cite{}', missing('')],
   ['\\citep{y"<}', missing('y&quot;&lt;')],
 ])('%s', (command, html) => expect(renderCite(command, resolve, 'apa')).toBe(html))
@@ -44,9 +53,25 @@ test('names in et al. and in full', () => {
 })
 
 test('a numeric style counts through the list, however long', async () => {
-  const items = Array.from({ length: 45 }, (_, i) => ({ ...works.get(i % 2 ? 'a' : 'b')! }))
+  expect(renderCite('\\fullcite{a}', resolve, 'vancouver')).toContain('>1. Smith J, Doe A. On things.')
+  const items = Array.from({ length: 120 }, (_, i) => ({ ...works.get(i % 2 ? 'a' : 'b')! }))
   const numbers = (await formatReferences(items, 'vancouver')).map(html => Number.parseInt(htmlToPlain(html), 10))
   expect(numbers).toEqual(items.map((_, i) => i + 1))
+})
+
+test('a style that is registered anew is used from then on', () => {
+  const style = (word: string) =>
+    `<style xmlns="http://purl.org/net/xbiblio/csl" version="1.0" class="in-text"><info/><citation><layout><text value="${word}"/></layout></citation></style>`
+  for (const word of ['old', 'new']) {
+    cslStyles().add('own', style(word))
+    expect(cslCitation([works.get('a')!], 'own')).toBe(word)
+  }
+  expect(cslCitation([works.get('a')!], 'gone')).toBe('(Smith & Doe, 2020)')
+})
+
+test('a DOI that was stored as an address is not one twice', () => {
+  const item = { ...works.get('a')!, DOI: 'https://doi.org/10.1/x' }
+  expect(formatCitation(item, 'apa')).toContain(' https://doi.org/10.1/x<')
 })
 
 test('addresses become links, escaped once', () => {
@@ -60,6 +85,6 @@ test('rich text keeps italics, blanks and letters', () => {
   const rtf = htmlToRtf(formatCitation({ ...works.get('b')!, URL: '' }, 'apa'))
   expect(rtf).toBe('M\\u252?ller, H. (2019). \\i Book title\\i0  (Vol. 2).\\par')
   expect(htmlToRtf('<div>\n  A{b}\\c&#233; <b>Work</b>.\n</div>')).toBe('A\\{b\\}\\\\c\\u233? \\b Work\\b0 .\\par')
-  expect(htmlToRtf('😀<b>x<')).toBe('\\u-10179?\\u-8704?\\b x')
+  expect(htmlToRtf('😀<b>x<y')).toBe('\\u-10179?\\u-8704?\\b x')
   expect(wrapRtf(['a', 'b'])).toBe('{\\rtf1\\ansi\\deff0{\\fonttbl{\\f0 Helvetica;}}\\fs24\na\\par\nb\n}')
 })

@@ -1,13 +1,15 @@
 // Citations: one entry as a reference, the cite commands that people write in notes, and the reference list of a note.
 // What comes from a user or a library is escaped here, for the HTML goes into panels as it is.
 
-import { setImmediate } from 'node:timers/promises'
+import { once } from 'node:events'
+import { Worker } from 'node:worker_threads'
 import { decodeHTML } from 'entities'
 import { find } from 'linkifyjs'
 import { escapeAttr as escapeHtml, parseCite, type CiteCommand } from '../store/notes.ts'
 import type { CslResolver } from '../store/state.ts'
 import type { CslItem } from '../store/views.ts'
-import { bibliography, citation, isNumeric, numberedReferences, type Format } from './cslProcessor.ts'
+import { bibliography, citation, styleText, type Format } from './cslProcessor.ts'
+import type { ReferencesTask } from './referencesWorker.ts'
 
 /** One entry as a reference of the style. */
 export function formatCitation(item: CslItem, styleId: string, autolink = false): string {
@@ -15,25 +17,21 @@ export function formatCitation(item: CslItem, styleId: string, autolink = false)
   return autolink ? autolinkCitationHtml(html) : html
 }
 
-/** The entries as a list of references in their own order. It pauses, for a long list takes minutes. */
+/** The entries as a list of references in their own order, made beside the main thread. */
 export async function formatReferences(
   items: CslItem[],
   styleId: string,
   onProgress: (done: number) => void = () => {},
 ): Promise<string[]> {
+  if (!items.length) return []
+  const task: ReferencesTask = { items, styleId, style: styleText(styleId) }
+  const worker = new Worker(new URL('referencesWorker.ts', import.meta.url), { workerData: task })
   const references: string[] = []
-  // Alone, every reference would be number 1.
-  const steps = isNumeric(styleId)
-    ? numberedReferences(items, styleId)
-    : items.values().map(item => [formatCitation(item, styleId)])
-  let last = Date.now()
-  for (const step of steps) {
-    references.push(...step)
-    if (Date.now() - last < 50) continue
+  worker.on('message', (some: string[]) => {
+    references.push(...some)
     onProgress(references.length)
-    await setImmediate()
-    last = Date.now()
-  }
+  })
+  await once(worker, 'exit')
   return references
 }
 

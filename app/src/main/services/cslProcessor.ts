@@ -7,7 +7,9 @@ import type { CslItem } from '../store/views.ts'
 export type Format = 'text' | 'html'
 
 interface Engine {
-  updateItems(ids: string[], unsorted: boolean): void
+  sys: { retrieveItem: (id: string) => CslItem | undefined }
+  setOutputFormat(format: Format): void
+  updateItems(ids: string[], unsorted?: boolean): void
   makeBibliography(page?: {
     page_start: true | string
     page_length: number
@@ -20,36 +22,87 @@ interface Engine {
   ): string
 }
 
+interface Register {
+  has(name: string): boolean
+  get(name: string): string
+  add(name: string, xml: string): void
+}
+
 interface Processor {
-  engine(items: CslItem[], styleId: string, locale: string, format: Format): Engine
-  styles: Map<string, string>
+  Engine: new (
+    sys: Engine['sys'] & { retrieveLocale: (name: string) => string },
+    style: string,
+    locale: string,
+    alwaysThisLocale: boolean,
+  ) => Engine
+  styles: Register
+  locales: Register
 }
 
 let loaded: Processor | undefined
 
 function processor(): Processor {
   if (loaded) return loaded
-  const require = createRequire(import.meta.url)
+  // The engine is a package of the plugin that brings the styles.
+  const require = createRequire(createRequire(import.meta.url).resolve('@citation-js/plugin-csl'))
   require('@citation-js/plugin-csl')
   const { plugins } = require('@citation-js/core') as { plugins: { config: { get(name: '@csl'): Processor } } }
-  return (loaded = plugins.config.get('@csl'))
+  const { styles, locales } = plugins.config.get('@csl')
+  const { Engine } = require('citeproc') as Processor
+  return (loaded = { Engine, styles, locales })
 }
 
-const knownStyle = (styleId: string): string => (processor().styles.has(styleId) ? styleId : 'apa')
+/** The styles by their ids, each as the text of its CSL file. */
+export const cslStyles = (): Register => processor().styles
 
-/** The ids that the processor works with reach its HTML unescaped, so they are numbers and not cite keys. */
+/** The text of the style; that of "apa" when there is no such style. */
+export function styleText(styleId: string): string {
+  const styles = cslStyles()
+  return styles.get(styles.has(styleId) ? styleId : 'apa')
+}
+
+const LOCALE = 'en-US'
+
+/** By the text of the style: one that is registered anew gets a new engine. */
+const engines = new Map<string, Engine>()
+
+/** The ids that the engine works with reach its HTML unescaped, so they are numbers and not cite keys. */
 function engineFor(items: CslItem[], styleId: string, format: Format): { engine: Engine; ids: string[] } {
-  const numbered = items.map((item, index) => ({ ...item, id: String(index) }))
-  const engine = processor().engine(numbered, knownStyle(styleId), 'en-US', format)
-  return { engine, ids: numbered.map(({ id }) => id) }
+  const { Engine, locales } = processor()
+  const style = styleText(styleId)
+  const retrieveItem = (id: string) => {
+    const item = items[Number(id)]
+    // Styles put the resolver in front.
+    return item && { ...item, id, ...(item.DOI && { DOI: item.DOI.replace(/^https?:\/\/(dx\.)?doi\.org\//i, '') }) }
+  }
+  let engine = engines.get(style)
+  if (!engine) {
+    const retrieveLocale = (name: string) => locales.get(locales.has(name) ? name : LOCALE)
+    engine = new Engine({ retrieveItem, retrieveLocale }, style, LOCALE, true)
+    engines.set(style, engine)
+  }
+  engine.sys.retrieveItem = retrieveItem
+  engine.updateItems([])
+  engine.setOutputFormat(format)
+  return { engine, ids: items.map((_, index) => String(index)) }
 }
+
+/** Builds the style's engine ahead of the first citation: that takes up to a second. */
+export const prepareStyle = (styleId: string): void => void engineFor([], styleId, 'html')
+
+/** Some styles set a reference's number and its text as two blocks side by side. They make one line here. */
+const inOneLine = (reference: string): string =>
+  reference.replace(
+    /<div class="csl-left-margin">(.*?)<\/div>\s*<div class="csl-right-inline">(.*?)<\/div>/gs,
+    (_, number: string, text: string) => `${number.trim()} ${text.trim()}`,
+  )
 
 /** The reference list of the items, in the order that the style gives them. */
 export function bibliography(items: CslItem[], styleId: string, format: Format): string {
   if (!items.length) return ''
   const { engine, ids } = engineFor(items, styleId, format)
-  engine.updateItems(ids, false)
-  return engine.makeBibliography()[1].join('')
+  engine.updateItems(ids)
+  return engine.makeBibliography()[1].map(inOneLine).join('')
 }
 
 /** One citation of all the items. */
@@ -60,22 +113,24 @@ export function citation(items: CslItem[], styleId: string, format: Format): str
   return engine.previewCitationCluster({ citationItems, properties: { noteIndex: 0 } }, [], [], format)
 }
 
-/** Whether references are cited by their number in the list. */
-export const isNumeric = (styleId: string): boolean =>
-  /citation-format="numeric"/.test(processor().styles.get(knownStyle(styleId)) ?? '')
+const PAGE = 50
 
-const PAGE = 20
-
-/** The items as numbered references in their own order, a few with each step. */
-export function* numberedReferences(items: CslItem[], styleId: string): Generator<string[]> {
-  if (!items.length) return
+/**
+ * Every item as a reference, in HTML and in the given order, some with each step. No other call may come between the
+ * steps: they would share the engine.
+ */
+export function* references(items: CslItem[], styleId: string): Generator<string[]> {
+  if (!/variable="citation-number"/.test(styleText(styleId))) {
+    for (const item of items) yield [bibliography([item], styleId, 'html')]
+    return
+  }
+  // Alone, every reference would be number 1.
   const { engine, ids } = engineFor(items, styleId, 'html')
   engine.updateItems(ids, true)
-  let from: true | string = true
-  for (let done = false; !done;) {
-    const [page, references] = engine.makeBibliography({ page_start: from, page_length: PAGE })
-    from = page.entry_ids.at(-1)?.[0] ?? true
-    done = page.done || !references.length
-    yield references
+  let last: true | string = true
+  for (let left = items.length; left > 0; left -= PAGE) {
+    const [page, some] = engine.makeBibliography({ page_start: last, page_length: PAGE })
+    last = page.entry_ids.at(-1)![0]!
+    yield some.map(inOneLine)
   }
 }

@@ -28,7 +28,8 @@ export function htmlToRtf(html: string): string {
     rtf += mark
     blank = true
   }
-  for (const [part] of html.matchAll(/<[^>]*>|[^<]+/g)) {
+  // A tag that never ends takes the rest with it.
+  for (const [part] of html.replace(/<[^>]*$/, '').matchAll(/<[^>]*>|[^<]+/g)) {
     if (part[0] === '<') {
       const [, closing, name = ''] = /^<\s*(\/?)\s*([a-z]+)/i.exec(part) ?? []
       const tag = name.toLowerCase()
