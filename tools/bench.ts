@@ -91,19 +91,27 @@ row(
   20,
 )
 
-globalThis.gc?.()
-const before = process.memoryUsage().heapUsed
-const ids = store.itemsOf(documentId).map(item => item.id)
-for (let step = 0; step < 100; step++)
-  store.applyEdit({ documentId, command: { kind: 'setField', itemId: ids[step]!, field: 'Note', value: `${step}` } })
-globalThis.gc?.()
-row('memory of 100 undo steps', (process.memoryUsage().heapUsed - before) / 2 ** 20, 50, 'MB')
+/** What is in use once nothing unneeded is left. */
+function memory(): number {
+  globalThis.gc?.()
+  return process.memoryUsage().heapUsed / 2 ** 20
+}
+const undone = new DocumentStore()
+const edited = undone.openText(text, path)
+undone.ftsSearch(edited.documentId, 'network', false)
+const before = memory()
+for (const [step, { id: itemId }] of undone.itemsOf(edited.documentId).slice(0, 100).entries())
+  undone.applyEdit({ ...edited, command: { kind: 'setField', itemId, field: 'Note', value: `${step}` } })
+row('memory of 100 undo steps', memory() - before, 50, 'MB')
 
-const started = performance.now()
+const started = Date.now()
 const program = await startProgram({ args: [path] })
 const { page } = program
-await page.locator('.tq-tr').first().waitFor()
-row('command line to first rows', performance.now() - started, 2000)
+const shown = await page.evaluate(async () => {
+  while (!document.querySelector('.tq-tr')) await new Promise(requestAnimationFrame)
+  return Date.now()
+})
+row('command line to first rows', shown - started, 2000)
 
 // A colour label shows in the row itself.
 const edits: number[] = []

@@ -107,8 +107,12 @@ export function App() {
     void loadEntryTypes()
     void loadCitationStyles()
     const ends = [subscribe(store), autosave(store), pasteBibtex(store)]
+    // Another window may have changed them.
+    const onFocus = () => void loadSettings()
+    addEventListener('focus', onFocus)
     addEventListener('beforeunload', blurFocused)
     return () => {
+      removeEventListener('focus', onFocus)
       removeEventListener('beforeunload', blurFocused)
       ends.forEach(end => end())
     }

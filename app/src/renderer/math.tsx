@@ -1,5 +1,5 @@
-// TeX math in shown text. The typesetter is large: it loads when the first formula has to be shown, and without it
-// every text stays as it was typed.
+// TeX math in shown text. The typesetter is large: it loads for the first formula, once the page has nothing else to
+// do, and without it every text stays as it was typed.
 
 import { useEffect, useState } from 'react'
 
@@ -7,7 +7,10 @@ import { useEffect, useState } from 'react'
 export const hasMath = (text: string): boolean => /\$[^$]+\$|\\\(|\\\[/.test(text)
 
 let typesetter: Promise<typeof import('./typesetter.ts')> | undefined
-const load = () => (typesetter ??= import('./typesetter.ts'))
+const load = () =>
+  (typesetter ??= new Promise(idle => requestIdleCallback(idle, { timeout: 1000 })).then(
+    () => import('./typesetter.ts'),
+  ))
 
 /** Typesets the element's content in place; a formula that fails keeps its source. Never fails. */
 export async function typesetMath(element: HTMLElement): Promise<void> {

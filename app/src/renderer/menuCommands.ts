@@ -68,10 +68,7 @@ export const COMMANDS: Partial<Record<MenuCommand, Command>> = {
   consolidate: ({ state }) => state.consolidateLinkedFiles(),
   selectFromAux: ({ state }) => state.selectFromAux(),
   selectIncomplete: ({ state }) => state.selectIncomplete(),
-  save: ({ state }) => {
-    blurFocused()
-    return state.save()
-  },
+  save: ({ state }) => state.save(),
   print: ({ state }) => state.print(),
   exportSelected: ({ state }) => state.exportSelection(),
   find: () => {

@@ -3,7 +3,7 @@
 import { useEffect, useLayoutEffect, useRef, useState, type ReactNode } from 'react'
 import { isInvalidCiteKeyChar } from '#core/formats/sanitize.ts'
 import type { FieldView, FileRef, ItemDetail } from '#core/shared/contract.ts'
-import { CodeEditor } from './codeEditor.tsx'
+import { CodeEditor } from './lazyEditor.tsx'
 import { FieldRow, NewFieldRow, fieldEditorKind, useDraft } from './fields.tsx'
 import { Icon } from './icons.tsx'
 import { hasMath, typesetMath } from './math.tsx'

@@ -554,9 +554,11 @@ function coreActions(tools: ActionTools, endRuns: () => void): CoreActions {
 
     loadSettings: () =>
       attempt(async () => {
+        const before = get().settings.columns
         const settings = await bridge.getSettings({})
         set({ settings })
         applyTheme(settings.theme)
+        if (String(settings.columns) !== String(before)) await get().loadPublications()
       }, undefined),
 
     saveSettings: patch =>

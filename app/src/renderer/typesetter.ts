@@ -42,6 +42,11 @@ export async function typeset(element: HTMLElement): Promise<void> {
   })
   // Done again from the start when a glyph file had to be loaded first; what is done already is passed over.
   await mathjax.handleRetriesFor(() =>
-    math.findMath({ elements: [element] }).compile().getMetrics().typeset().updateDocument(),
+    math
+      .findMath({ elements: [element] })
+      .compile()
+      .getMetrics()
+      .typeset()
+      .updateDocument(),
   )
 }

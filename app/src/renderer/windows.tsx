@@ -1,7 +1,7 @@
 // The two windows that work on one entry: its editor, and its notes beside a small card.
 
 import { useEffect, useEffectEvent, useRef, useState } from 'react'
-import { CodeEditor } from './codeEditor.tsx'
+import { CodeEditor } from './lazyEditor.tsx'
 import { blurFocused } from './menuCommands.ts'
 import { DetailPane } from './panes.tsx'
 import { PreviewCard } from './sections.tsx'
