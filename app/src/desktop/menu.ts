@@ -57,11 +57,16 @@ const standardItems = (actions: MenuActions): Partial<Record<Role, Standard>> =>
   front: { label: 'Bring All to Front', act: () => actions.windows().forEach(window => window.bringForward()) },
 })
 
-/** Numbers go on from menu to menu, so that a click on an item of a menu just replaced does nothing. */
+/**
+ * What the items do, by numbers that go on from menu to menu. Every change makes a new menu, and the user may choose from
+ * one that is just being replaced: those of the last while keep their meaning.
+ */
+const clicks = new Map<number, () => unknown>()
+const KEPT = 10_000
 let last = 0
 
 export function drawnMenu(bar: MenuItem[], actions: MenuActions): { bar: DrawnMenu[]; choose(id: number): unknown } {
-  const clicks = new Map<number, () => unknown>()
+  for (const id of clicks.keys()) if (id <= last - KEPT) clicks.delete(id)
   const standard = standardItems(actions)
 
   function command(item: Omit<Extract<DrawnMenuItem, { id: number }>, 'id'>, click: () => void): DrawnMenuItem {

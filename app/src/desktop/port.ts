@@ -66,6 +66,8 @@ export interface Port {
   onNotice(name: string, listener: (payload: unknown) => void): () => void
   /** The path of a dropped or chosen file; empty when it is not on the disk. */
   pathForFile(file: File): Promise<string>
+  /** Runs something as if the window had the focus: a page without it has no clipboard. */
+  withFocus<T>(run: () => Promise<T>): Promise<T>
 }
 
 /** What the main process sends back: the answer to a call, by its number, or a notice, by its name. */
@@ -120,6 +122,14 @@ export function openPort(send: (message: string) => void) {
     pathForFile(file) {
       files.set(last + 1, file)
       return request(null) as Promise<string>
+    },
+    async withFocus(run) {
+      await port.call('focus', true)
+      try {
+        return await run()
+      } finally {
+        await port.call('focus', false)
+      }
     },
   }
 

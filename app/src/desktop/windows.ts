@@ -94,7 +94,9 @@ export class LayerWindow implements DesktopWindow, Asker {
     // Of a page to print, the print dialog is all that its window need show.
     this.size = prints ? { width: 480, height: 320 } : { width: options.width, height: options.height }
     this.title = options.title
-    this.#page = new Channel((operation, request) => layer.operation(operation, request, this))
+    this.#page = new Channel((operation, request) =>
+      operation === 'focus' ? this.#pretendFocus(request as boolean) : layer.operation(operation, request, this),
+    )
     this.#drawn = new Channel((question, request) => {
       if (question === 'focus') return this.gotFocus()
       if (question === 'link') return this.followLink(request as string)
@@ -345,14 +347,12 @@ export class LayerWindow implements DesktopWindow, Asker {
   }
 
   /** Puts text on the clipboard, whichever program has the focus. */
-  async copy(text: string) {
-    const session = this.target?.session
-    await session?.send('Emulation.setFocusEmulationEnabled', { enabled: true })
-    try {
-      await this.#page.evaluate(`navigator.clipboard.writeText(${JSON.stringify(text)})`)
-    } finally {
-      await session?.send('Emulation.setFocusEmulationEnabled', { enabled: false })
-    }
+  copy(text: string) {
+    return this.#page.evaluate(`desktop.withFocus(() => navigator.clipboard.writeText(${JSON.stringify(text)}))`)
+  }
+
+  async #pretendFocus(enabled: boolean) {
+    await this.target?.session.send('Emulation.setFocusEmulationEnabled', { enabled })
   }
 
   async reload() {

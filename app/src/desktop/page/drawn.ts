@@ -174,9 +174,9 @@ function pressedChords(event: KeyboardEvent, mac: boolean) {
 
 // Undo and redo of a text belong to its field; the menu's act on the document.
 const FIELD_HISTORY = /^Mod\+(Shift\+)?[ZY]$/
-// The browser's own keys for windows, tabs, pages and history, which no editor uses.
+// The browser's own keys for windows, tabs, pages and history, which no editor uses. Shift+F10 asks for a context menu.
 const BROWSER_KEYS =
-  /^(Mod\+(Shift\+)?([NTWOPSRHJQ1-9]|Tab|PageUp|PageDown|F4|F5)|(Mod\+)?(Shift\+)?F([1-35-79]|1[0-2])|Alt\+([DEF]|Home|Arrow(Left|Right))|Shift\+Escape)$/
+  /^(?!Shift\+F10$)(Mod\+(Shift\+)?([NTWOPSRHJQ1-9]|Tab|PageUp|PageDown|F4|F5)|(Mod\+)?(Shift\+)?F([1-35-79]|1[0-2])|Alt\+([DEF]|Home|Arrow(Left|Right))|Shift\+Escape)$/
 // What remains with Mod is the browser's too, unless the page took it; these edit or select text.
 const TEXT_KEYS = /^Mod\+((Shift\+)?([ACXVZY]|Arrow\w+|Home|End|Backspace)|Delete|Insert|Enter)$/
 
@@ -628,20 +628,23 @@ function showFileDialog(wish: FileWish, { ask, modals, message, texts }: FileToo
     )
     const proposed = wish.defaultPath ? await ask('locate', { folder, name: wish.defaultPath }) : undefined
     if (proposed) name.value = proposed.name
-    if (!(await go(proposed?.folder ?? folder)) && proposed) await go(folder)
+    // A quick user may have typed a folder by now, or be there.
+    if (!asked && !(await go(proposed?.folder ?? folder, '')) && proposed && asked === 1) await go(folder, '')
     const dot = name.value.lastIndexOf('.')
     if (kind === 'save') name.setSelectionRange(0, dot > 0 ? dot : name.value.length)
   }
 
-  /** Shows a folder; false, and its error in the list, when that fails. */
-  async function go(folder: string) {
+  /** Shows a folder; false, and its error in the list, when that fails. A path that is no longer `before` is being typed. */
+  async function go(folder: string, before = path.value) {
     const mine = ++asked
-    const before = path.value
     try {
       const next = await ask('listFolder', { folder })
       if (mine !== asked) return false // another folder was asked for meanwhile
       listing = next
-      if (path.value === before) path.value = next.path // else the user types already
+      if (path.value === before) {
+        path.value = next.path
+        if (path.matches(':focus')) path.select() // what the user types next replaces it
+      }
       fill()
       return true
     } catch (error) {
