@@ -18,6 +18,7 @@ import { exportFolderTree, exportSelectionAs, exportTemplate, htmlToPlain, print
 import { autoFile, consolidateLinkedFiles, newDocument, selectFromAux, showOpenDialog } from './files.ts'
 import { saveWithEncodingGuard } from './saveGuard.ts'
 import { formatCitation, renderBibliography, renderCite } from './services/citations.ts'
+import { prepareStyle } from './services/cslProcessor.ts'
 import { htmlToRtf, wrapRtf } from './services/rtf.ts'
 import { editConfig, getSettings, setMainLocale, t, updateSettings } from './settings.ts'
 import { messageOf, report, type Shell } from './shell.ts'
@@ -32,6 +33,9 @@ type Handlers = {
   ) => Answer<Name> | Promise<Answer<Name>>
 }
 
+/** How long the page asks for more once it has its first rows. */
+const FIRST_ROWS_MS = 300
+
 /** Entries that a panel of several shows. */
 const MULTI_LIST_CAP = 50
 /** Entries over which the Preferences show an export template. */
@@ -40,6 +44,12 @@ const PREVIEW_ENTRIES = 8
 export function handlers(shell: Shell): Handlers {
   const { desktop, store, windows } = shell
   const sentRows = new WeakMap<DesktopWindow, SentRows>()
+  let prepared = false
+  /** Selecting an entry cites it, and the first citation takes long: it is got ready while the page draws its first rows. */
+  const prepareCitations = () => {
+    if (!prepared) setTimeout(() => prepareStyle(getSettings().defaultCiteStyle), FIRST_ROWS_MS).unref()
+    prepared = true
+  }
   const parent = () => {
     const window = windows.dialogParent()
     return window ? { parent: window } : {}
@@ -75,6 +85,7 @@ export function handlers(shell: Shell): Handlers {
     listPublications: ({ known, ...query }, from) => {
       const sent = sentRows.get(from) ?? new SentRows()
       sentRows.set(from, sent)
+      prepareCitations()
       return sent.pack(store.listPublications(query), known)
     },
     listGroups: request => store.listGroups(request),

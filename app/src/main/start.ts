@@ -7,14 +7,10 @@ import { setImmediate } from 'node:timers/promises'
 import type { Desktop } from '../desktop/desktop.ts'
 import { menuBar } from './menu.ts'
 import { configureStore, registerIpc } from './requests.ts'
-import { prepareStyle } from './services/cslProcessor.ts'
 import { getSettings, loadSettings, setMainLocale } from './settings.ts'
 import type { Shell } from './shell.ts'
 import { DocumentStore } from './store/documentStore.ts'
 import { Windows } from './windows.ts'
-
-/** How long a library's first rows take to reach the screen, once the browser runs. */
-const FIRST_ROWS_MS = 1000
 
 const isLibrary = (path: string) => /\.bib$/i.test(path)
 
@@ -77,7 +73,5 @@ export async function start(desktop: Desktop): Promise<Shell | undefined> {
   const path = pendingOpenPath ?? startupOpenPath(desktop.args)
   if (path) windows.openOrReport(path, first)
   await drawing
-  // Selecting an entry cites it. The first rows are on show by then, and nothing has been selected yet.
-  setTimeout(() => prepareStyle(getSettings().defaultCiteStyle), FIRST_ROWS_MS).unref()
   return shell
 }

@@ -21,9 +21,9 @@ export function membersOf(state: DocumentState, groupId?: string): readonly BibI
 
 // ---- Sorting
 
-const collator = new Intl.Collator('en-US', { numeric: true, sensitivity: 'base' })
+const collator = new Intl.Collator(undefined, { numeric: true, sensitivity: 'base' })
 
-/** Ignores case and accents; runs of digits compare by their value. */
+/** By the alphabet of the user's language. Ignores case and accents; runs of digits compare by their value. */
 export const compareStrings = collator.compare
 
 const DEFAULT_SORT: SortSpec[] = [{ key: 'citeKey', direction: 'asc' }]

@@ -34,7 +34,7 @@ const stored = (item: BibItem, field: string): string => item.stringValueOfField
 export function formatAuthorsDisplay(item: BibItem): string {
   const own = item.parsedAuthorField('Author', true)
   const { authors, hasOthers } = own.authors.length ? own : item.parsedAuthorField('Editor', true)
-  const names = authors.map(person => toDisplay(person.displayName))
+  const names = authors.map(person => toDisplay(person.name))
   const last = names.pop()
   const line = names.length ? `${names.join(', ')} and ${last}` : (last ?? '')
   return hasOthers ? `${line} et al.`.trim() : line

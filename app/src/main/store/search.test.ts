@@ -1,0 +1,48 @@
+import { expect, test } from 'vitest'
+import { parse } from '#core/bibtex/read.ts'
+import { encodeCompressed } from './notes.ts'
+import { FtsIndex, itemSearchText } from './search.ts'
+
+test('words match as beginnings, phrases as they stand, and all are required', () => {
+  const index = new FtsIndex()
+  index.rebuild([
+    { id: 'a', text: 'Graphical methods for neural network theory' },
+    { id: 'b', text: 'A graph: the network, neural or not' },
+    { id: 'c', text: 'Graphs. Graphs! And Müller on graphs' },
+  ])
+  const cases: [string, string][] = [
+    ['GRAPH', 'abc'],
+    ['"graph"', 'bc'],
+    ['"neural network"', 'a'],
+    ['"neural net', ''],
+    ['neural net', 'ab'],
+    ['(graph*) mull', 'c'],
+    ['graph zebra', ''],
+    ['*()', ''],
+    ["o'brien AND NOT ^x:y - ;", ''],
+  ]
+  for (const [query, ids] of cases) expect(index.search(query).sort().join(''), query).toBe(ids)
+  expect(index.search('graph')[0]).toBe('c')
+
+  index.upsert('b', 'zebra')
+  index.remove('c')
+  index.remove('never there')
+  expect([index.search('graph'), index.search('zebra')]).toEqual([['a'], ['b']])
+  index.rebuild([{ id: 'b', text: 'new' }])
+  expect([index.search('zebra'), index.search('new')]).toEqual([[], ['b']])
+
+  index.close()
+  index.upsert('a', 'new')
+  expect(index.search('new')).toEqual([])
+})
+
+test('an entry is found by what its fields, notes and abstract say, not by how they are stored', () => {
+  const { items } = parse(`@string{acm = "Association"}
+    @misc{Key1, title = {{\\"O}sterreich {X}}, publisher = acm, crossref = {p}, tmrl-file-1 = {YnBsaXN0},
+      tmrl-annotation = {${encodeCompressed('a note')}}, abstract = {50%25 of it}}
+    @misc{p, note = {inherited}}`)
+  const pieces = itemSearchText(items[0]!).split(' \n ')
+  expect(pieces.slice(0, 2)).toEqual(['Key1', 'misc'])
+  expect(pieces.slice(-2)).toEqual(['a note', '50% of it'])
+  expect(pieces.slice(2, -2).sort()).toEqual(['Association', 'p', 'Österreich {X}'])
+})
