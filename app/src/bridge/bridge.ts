@@ -85,5 +85,16 @@ declare global {
   var tomarel: Tomarel
 }
 
-const { desktop } = globalThis as { desktop?: DesktopBridge }
+interface PageDesktop extends DesktopBridge {
+  /** Runs something as if the window had the focus. */
+  withFocus<T>(run: () => Promise<T>): Promise<T>
+}
+
+const { desktop } = globalThis as { desktop?: PageDesktop }
 if (desktop) globalThis.tomarel = createBridge(desktop)
+
+/** The clipboard, also while another window has the focus: a command may come from the menu of an editor window. */
+export const withClipboard = <T>(use: (clipboard: Clipboard) => Promise<T>): Promise<T> => {
+  const run = () => use(navigator.clipboard)
+  return desktop && !document.hasFocus() ? desktop.withFocus(run) : run()
+}

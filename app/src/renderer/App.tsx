@@ -35,6 +35,16 @@ export function subscribe(store: Store): () => void {
   return () => ends.forEach(end => end())
 }
 
+/** Loads the panel of several selected entries once the selection has settled. */
+function followSelection(store: Store): () => void {
+  let timer: ReturnType<typeof setTimeout> | undefined
+  return store.subscribe(({ selectedIds, loadMultiPanel }, before) => {
+    if (selectedIds === before.selectedIds) return
+    clearTimeout(timer)
+    if (selectedIds.length > 1) timer = setTimeout(() => void loadMultiPanel(), MULTI_PANEL_MS)
+  })
+}
+
 function pasteBibtex(store: Store): () => void {
   const onPaste = (event: ClipboardEvent) => {
     // Inside a component of its own the event's target is the component; the path begins at the control.
@@ -98,7 +108,7 @@ export function App() {
   const t = useT()
   const store = useStoreApi()
   const documentId = useStore(state => state.documentId)
-  const selectedIds = useStore(state => state.selectedIds)
+  const failed = useStore(state => state.error !== undefined)
   const { over, handlers } = useDropImport()
 
   useEffect(() => {
@@ -106,7 +116,7 @@ export function App() {
     void loadSettings()
     void loadEntryTypes()
     void loadCitationStyles()
-    const ends = [subscribe(store), autosave(store), pasteBibtex(store)]
+    const ends = [subscribe(store), autosave(store), followSelection(store), pasteBibtex(store)]
     // Another window may have changed them.
     const onFocus = () => void loadSettings()
     addEventListener('focus', onFocus)
@@ -118,17 +128,11 @@ export function App() {
     }
   }, [store])
 
-  useEffect(() => {
-    if (selectedIds.length < 2) return
-    const timer = setTimeout(() => void store.getState().loadMultiPanel(), MULTI_PANEL_MS)
-    return () => clearTimeout(timer)
-  }, [selectedIds, store])
-
   if (!documentId)
     return (
       <div className="tq-app" {...handlers}>
         <Welcome />
-        <Footer />
+        {failed && <Footer />}
         {over && <div className="tq-dropover">{t('welcome.dropHint')}</div>}
       </div>
     )

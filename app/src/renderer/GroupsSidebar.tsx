@@ -2,7 +2,7 @@
 // main process; here lives only which rows are open, renamed or asked about.
 
 import { useVirtualizer, defaultRangeExtractor, type Range } from '@tanstack/react-virtual'
-import { memo, useMemo, useRef, useState, type DragEvent, type KeyboardEvent, type MouseEvent } from 'react'
+import { memo, useEffect, useMemo, useRef, useState, type DragEvent, type KeyboardEvent, type MouseEvent } from 'react'
 import type { GroupCommand, GroupNode } from '#core/shared/contract.ts'
 import { ContextMenu, type ContextMenuItem, type MenuPoint } from './ContextMenu.tsx'
 import { Icon, type IconName } from './icons.tsx'
@@ -122,12 +122,12 @@ export function GroupsSidebar({ width }: { width: number }) {
   function startRename(id: string) {
     setRenaming(id)
     setFocusedId(id)
-    // A new row may lie below what the list shows.
-    setTimeout(() => {
-      const index = treeRows(store.getState().groups, states).findIndex(row => row.group.id === id)
-      if (index >= 0) virtual.scrollToIndex(index)
-    })
   }
+
+  // A new row may lie below what the list shows.
+  useEffect(() => {
+    if (renaming !== undefined) virtual.scrollToIndex(current)
+  }, [renaming, current, virtual])
 
   function commitRename({ id, kind, name: oldName }: GroupNode, text: string, refocus: boolean) {
     setRenaming(undefined)
@@ -324,6 +324,7 @@ const GroupRow = memo(function GroupRow(props: {
       className={`tq-group${selected ? ' tq-group--selected' : ''}${over ? ' tq-group--drop' : ''}`}
       role="treeitem"
       tabIndex={props.reachable ? 0 : -1}
+      aria-label={name}
       aria-current={selected || undefined}
       aria-expanded={open}
       aria-level={props.depth + 1}
@@ -383,7 +384,7 @@ const GroupRow = memo(function GroupRow(props: {
             <button
               key={icon}
               className="tq-btn tq-btn--quiet tq-btn--small tq-btn--icon"
-              tabIndex={-1}
+              tabIndex={props.reachable ? 0 : -1}
               title={title}
               aria-label={title}
               onClick={stopping(event => event.detail > 1 || run())}

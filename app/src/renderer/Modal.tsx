@@ -1,7 +1,7 @@
 // The frame of every dialog of the page. Escape and a press on the backdrop close it; the focus stays inside while it
 // is open and returns afterwards.
 
-import { useEffect, useRef, type KeyboardEvent, type ReactNode } from 'react'
+import { useEffect, useRef, useState, type KeyboardEvent, type ReactNode } from 'react'
 import { Icon } from './icons.tsx'
 import { useT } from './store.ts'
 
@@ -11,29 +11,35 @@ export function Modal({
   title,
   wide = false,
   footer,
+  onSubmit,
   onClose,
   children,
 }: {
   title: string
   wide?: boolean
   footer: ReactNode
+  /** What Enter does in a text input. */
+  onSubmit?: () => void
   onClose: () => void
   children: ReactNode
 }) {
   const t = useT()
   const dialog = useRef<HTMLDivElement>(null)
+  // Read before a control of the dialog takes the focus.
+  const [before] = useState(() => document.activeElement)
 
   useEffect(() => {
-    const before = document.activeElement
-    if (!dialog.current!.contains(before)) dialog.current!.querySelector<HTMLElement>(FOCUSABLE)?.focus()
+    if (!dialog.current!.contains(document.activeElement))
+      dialog.current!.querySelector<HTMLElement>(FOCUSABLE)?.focus()
     return () => {
       if (before instanceof HTMLElement) before.focus({ preventScroll: true })
     }
-  }, [])
+  }, [before])
 
   const onKeyDown = (event: KeyboardEvent) => {
     event.stopPropagation()
     if (event.key === 'Escape') return onClose()
+    if (event.key === 'Enter' && event.target instanceof HTMLInputElement) return onSubmit?.()
     if (event.key !== 'Tab') return
     const controls = [...dialog.current!.querySelectorAll<HTMLElement>(FOCUSABLE)]
     const leaving = event.shiftKey ? controls[0] : controls.at(-1)

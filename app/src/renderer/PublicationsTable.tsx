@@ -76,6 +76,8 @@ export function PublicationsTable() {
     measure()
     const observer = new ResizeObserver(measure)
     observer.observe(element)
+    // Whoever opens a library by keyboard goes on from its rows.
+    element.focus()
     return () => observer.disconnect()
   }, [])
 
@@ -193,10 +195,17 @@ export function PublicationsTable() {
 
   return (
     <div className="tq-table" role="grid" aria-rowcount={shown.length} aria-multiselectable>
-      <div className="tq-table__head" ref={head}>
+      <div
+        className="tq-table__head"
+        ref={head}
+        // A header that gets the focus comes into view.
+        onScroll={event => {
+          body.current!.scrollLeft = event.currentTarget.scrollLeft
+        }}
+      >
         <div className="tq-table__headrow" role="row" style={{ width: total }}>
           {columns.map((column, i) => (
-            <Header key={column.key} column={column} width={widths[i]!} onResize={setResizing} />
+            <Header key={column.key} column={column} width={widths[i]!} reachable={i === 0} onResize={setResizing} />
           ))}
         </div>
       </div>
@@ -204,7 +213,6 @@ export function PublicationsTable() {
         className="tq-table__body"
         ref={body}
         tabIndex={0}
-        autoFocus
         aria-activedescendant={primaryIndex < 0 ? undefined : `row-${selectedItemId}`}
         onKeyDown={onKeyDown}
         onContextMenu={openMenuByKey}
@@ -288,10 +296,13 @@ const Line = memo(function Line(props: {
 function Header({
   column: { key, header, className },
   width,
+  reachable,
   onResize,
 }: {
   column: Column
   width: number
+  /** Tab leads to one header, the arrow keys to the others. */
+  reachable: boolean
   onResize: (live: { key: string; width: number } | undefined) => void
 }) {
   const t = useT()
@@ -326,6 +337,15 @@ function Header({
     addEventListener('mouseup', up)
   }
 
+  function onKeyDown(event: KeyboardEvent) {
+    if (event.key === 'Enter' || event.key === ' ') {
+      event.preventDefault()
+      return void store.getState().setSort(key, event.shiftKey)
+    }
+    const next = { ArrowLeft: cell.current!.previousElementSibling, ArrowRight: cell.current!.nextElementSibling }
+    next[event.key as keyof typeof next]?.querySelector<HTMLElement>('.tq-th__label')?.focus()
+  }
+
   function drop(event: DragEvent) {
     event.preventDefault()
     event.stopPropagation()
@@ -353,8 +373,10 @@ function Header({
       <div
         className="tq-th__label"
         draggable
+        tabIndex={reachable ? 0 : -1}
         title={t('table.sortHint')}
         onClick={event => void store.getState().setSort(key, event.shiftKey)}
+        onKeyDown={onKeyDown}
         onDragStart={event => {
           event.dataTransfer.setData(COL_DND, key)
           event.dataTransfer.effectAllowed = 'move'

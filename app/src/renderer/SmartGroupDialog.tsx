@@ -49,6 +49,8 @@ export function SmartGroupDialog({ onClose, editGroupId }: { onClose: () => void
     setConditions(conditions.map((condition, i) => (i === index ? { ...condition, ...patch } : condition)))
 
   async function submit() {
+    if (!ready) return
+    setReady(false) // a second press makes no second group
     const group = {
       name: name.trim() || t('smart.defaultName'),
       conditions: conditions.filter(condition => condition.key),
@@ -69,6 +71,7 @@ export function SmartGroupDialog({ onClose, editGroupId }: { onClose: () => void
       wide
       title={t(editGroupId === undefined ? 'smart.newTitle' : 'smart.editTitle')}
       onClose={onClose}
+      onSubmit={() => void submit()}
       footer={
         <>
           <button className="tq-btn" onClick={onClose}>
@@ -151,7 +154,8 @@ export function SmartGroupDialog({ onClose, editGroupId }: { onClose: () => void
         </div>
       ))}
       <button className="tq-btn tq-btn--small" onClick={() => setConditions([...conditions, NEW_ROW])}>
-        {t('smart.addCondition')}
+        <Icon name="plus" />
+        {t('smart.addCondition').replace('＋', '')}
       </button>
     </Modal>
   )

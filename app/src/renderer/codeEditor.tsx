@@ -145,9 +145,11 @@ export class TqCodeEditor extends HTMLElement {
         EditorView.updateListener.of(update => {
           if (update.docChanged && !update.transactions.some(transaction => transaction.annotation(fromHost)))
             this.#tell('tq-input', this.value)
-          if (update.focusChanged) this.#tell(update.view.hasFocus ? 'tq-focus' : 'tq-blur')
         }),
         EditorView.domEventHandlers({
+          // Told at once: a page that is about to close sends no later edit.
+          focus: () => this.#tell('tq-focus'),
+          blur: () => this.#tell('tq-blur'),
           dragover: event => this.#overFiles(event),
           dragleave: (event, view) => {
             if (!view.dom.contains(event.relatedTarget as Node | null)) view.dom.classList.remove('tq-drop-hover')
@@ -236,7 +238,8 @@ declare module 'react' {
 export function CodeEditor(props: {
   value: string
   onChange: (text: string) => void
-  onBlur?: () => void
+  /** Gets the text as it is: the page may not have drawn the last keys yet. */
+  onBlur?: (text: string) => void
   language?: 'markdown' | 'html' | 'javascript'
   placeholder?: string
   readOnly?: boolean
@@ -247,7 +250,7 @@ export function CodeEditor(props: {
   const theme = useStore(state => state.settings.theme)
   const element = useRef<TqCodeEditor>(null)
   const onInput = useEffectEvent((event: Event) => props.onChange((event as CustomEvent<string>).detail))
-  const onBlur = useEffectEvent(() => props.onBlur?.())
+  const onBlur = useEffectEvent(() => props.onBlur?.(element.current!.value))
 
   useLayoutEffect(() => {
     const editor = element.current!

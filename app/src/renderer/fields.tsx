@@ -6,7 +6,6 @@ import {
   useLayoutEffect,
   useRef,
   useState,
-  type ClipboardEvent,
   type FocusEvent,
   type KeyboardEvent,
   type MouseEvent,
@@ -47,22 +46,33 @@ export function keywordHue(keyword: string): number {
 }
 
 /**
- * What is being typed over a stored text. A new stored text replaces it unless the user has typed since the last commit:
- * then the answer to that commit, or a change made elsewhere, must not wipe the typing.
+ * What a control shows of a stored text while the user works on it. A change made elsewhere replaces it, unless the user
+ * has typed since the last commit. While a commit is under way, the control is ahead of the stored text and keeps its own.
  */
-export function useDraft(stored: string): { text: string; type: (text: string) => void; settle: () => void } {
-  const [draft, setDraft] = useState({ text: stored, stored, typed: false })
-  if (draft.stored !== stored) setDraft({ ...draft, stored, ...(!draft.typed && { text: stored }) })
+export function useDraft<T = string>(
+  stored: string,
+  save: (text: string) => Promise<void>,
+  read: (stored: string) => T = text => text as T,
+) {
+  const [draft, setDraft] = useState({ value: read(stored), seen: stored, sent: stored, typed: false, saving: 0 })
+  if (!draft.saving && draft.seen !== stored)
+    setDraft({ ...draft, seen: stored, ...(!draft.typed && { value: read(stored) }) })
   return {
-    text: draft.stored !== stored && !draft.typed ? stored : draft.text,
-    type: text => setDraft({ text, stored, typed: true }),
-    settle: () => setDraft(before => ({ ...before, typed: false })),
+    value: draft.value,
+    type: (value: T) => setDraft(before => ({ ...before, value, typed: true })),
+    /** Shows the value and sends its text, if that changes anything. */
+    commit: (value: T, text: string) => {
+      const changed = text !== (draft.saving ? draft.sent : stored)
+      const under = Number(changed)
+      setDraft(before => ({ ...before, value, typed: false, sent: text, saving: before.saving + under }))
+      if (changed) void save(text).then(() => setDraft(before => ({ ...before, saving: before.saving - 1 })))
+    },
   }
 }
 
 interface EditorProps {
   field: FieldView
-  commit: (value: string) => void
+  save: (value: string) => Promise<void>
 }
 
 export function FieldRow({
@@ -76,11 +86,9 @@ export function FieldRow({
 }) {
   const t = useT()
   const edit = useStore(state => state.edit)
-  const { name, rawValue, isInherited, required } = field
+  const { name, isInherited, required } = field
   const Editor = EDITORS[field.kind] ?? TextEditor
-  const commit = (value: string) => {
-    if (value !== rawValue) void edit({ kind: 'setField', itemId, field: name, value })
-  }
+  const save = (value: string) => edit({ kind: 'setField', itemId, field: name, value })
   return (
     <div className={`tq-field${template ? ' tq-field--template' : ''}`}>
       <label className="tq-field__name">
@@ -88,7 +96,7 @@ export function FieldRow({
         {isInherited && <span className="tq-field__badge"> {t('view.inherited')}</span>}
       </label>
       <div className="tq-field__editor">
-        <Editor key={`${itemId} ${name}`} field={field} commit={commit} />
+        <Editor key={`${itemId} ${name}`} field={field} save={save} />
         {!isInherited && !required && !template && (
           <button
             className="tq-btn tq-btn--quiet tq-btn--icon tq-field__del"
@@ -110,27 +118,27 @@ export function FieldRow({
 }
 
 const EDITORS: Partial<Record<FieldKind, (props: EditorProps) => ReactNode>> = {
-  rating: ({ field, commit }) => <RatingStars value={field.rawValue} onChange={commit} />,
-  boolean: ({ field, commit }) => (
+  rating: ({ field, save }) => <RatingStars value={field.rawValue} onChange={text => void save(text)} />,
+  boolean: ({ field, save }) => (
     <input
       type="checkbox"
       aria-label={field.name}
       checked={['yes', 'true', '1', 'on'].includes(field.rawValue.trim().toLowerCase())}
-      onChange={event => commit(event.target.checked ? 'Yes' : '')}
+      onChange={event => void save(event.target.checked ? 'Yes' : '')}
     />
   ),
   triState: TriStateSelect,
   keywords: KeywordTokens,
 }
 
-function TriStateSelect({ field, commit }: EditorProps) {
+function TriStateSelect({ field, save }: EditorProps) {
   const t = useT()
   return (
     <select
       className="tq-input"
       aria-label={field.name}
       value={triStateUi(field.rawValue)}
-      onChange={event => commit(event.target.value)}
+      onChange={event => void save(event.target.value)}
     >
       <option value="">—</option>
       <option value="0">{t('detail.triStateNo')}</option>
@@ -139,15 +147,12 @@ function TriStateSelect({ field, commit }: EditorProps) {
   )
 }
 
-function TextEditor({ field: { name, rawValue }, commit }: EditorProps) {
-  const { text, type, settle } = useDraft(rawValue)
+function TextEditor({ field: { name, rawValue }, save }: EditorProps) {
+  const { value, type, commit } = useDraft(rawValue, save)
   const fieldSuggestions = useStore(state => state.fieldSuggestions)
   const [suggestions, setSuggestions] = useState<string[]>([])
   const listId = useId()
-  const onBlur = () => {
-    settle()
-    commit(text)
-  }
+  const onBlur = () => commit(value, value)
   // A value with a line break needs a box that can hold one.
   if (name.toLowerCase() === 'abstract' || rawValue.length > LONG_VALUE || rawValue.includes('\n'))
     return (
@@ -155,7 +160,7 @@ function TextEditor({ field: { name, rawValue }, commit }: EditorProps) {
         className="tq-input"
         rows={1}
         aria-label={name}
-        value={text}
+        value={value}
         onChange={event => type(event.target.value)}
         onBlur={onBlur}
       />
@@ -166,7 +171,7 @@ function TextEditor({ field: { name, rawValue }, commit }: EditorProps) {
       <input
         className="tq-input"
         aria-label={name}
-        value={text}
+        value={value}
         list={suggestions.length ? listId : undefined}
         onChange={event => type(event.target.value)}
         onFocus={() => {
@@ -177,8 +182,8 @@ function TextEditor({ field: { name, rawValue }, commit }: EditorProps) {
       />
       {suggestions.length > 0 && (
         <datalist id={listId}>
-          {suggestions.map(value => (
-            <option key={value} value={value} />
+          {suggestions.map(text => (
+            <option key={text} value={text} />
           ))}
         </datalist>
       )}
@@ -206,15 +211,9 @@ export function RatingStars({ value, onChange }: { value: string; onChange: (val
   )
 }
 
-function KeywordTokens({ field: { rawValue }, commit }: EditorProps) {
+function KeywordTokens({ field: { rawValue }, save }: EditorProps) {
   const t = useT()
-  return (
-    <TokenInput
-      tokens={splitGroupFieldValue(rawValue)}
-      placeholder={t('detail.addKeyword')}
-      onChange={tokens => commit(tokens.join(', '))}
-    />
-  )
+  return <TokenInput stored={rawValue} placeholder={t('detail.addKeyword')} save={save} />
 }
 
 /** Chips with a text input between them: the keywords before and after the place where one types. */
@@ -266,28 +265,22 @@ export function tokenKey(
   return undefined
 }
 
+const chipsOf = (stored: string): Tokens => ({ before: splitGroupFieldValue(stored), draft: '', after: [] })
+
 export function TokenInput({
-  tokens,
+  stored,
   placeholder,
-  onChange,
+  save,
 }: {
-  tokens: string[]
+  stored: string
   placeholder: string
-  onChange: (tokens: string[]) => void
+  /** Gets the keywords joined by commas. */
+  save: (text: string) => Promise<void>
 }) {
   const t = useT()
   const input = useRef<HTMLInputElement>(null)
-  const [state, setState] = useState<Tokens>({ before: tokens, draft: '', after: [] })
+  const { value: state, type, commit } = useDraft(stored, save, chipsOf)
   const caret = useRef<'start' | 'end'>(undefined)
-  /** The stored keywords that the chips were last made from, and whether something was typed since. */
-  const [from, setFrom] = useState(tokens)
-  const [typed, setTyped] = useState(false)
-
-  const same = (a: string[], b: string[]) => a.join('\n') === b.join('\n')
-  if (!same(from, tokens)) {
-    setFrom(tokens)
-    if (!typed && !same(listOf(state), tokens)) setState({ before: tokens, draft: '', after: [] })
-  }
 
   useLayoutEffect(() => {
     if (!caret.current) return
@@ -296,11 +289,7 @@ export function TokenInput({
     caret.current = undefined
   })
 
-  const report = (next: Tokens) => {
-    setState(next)
-    setTyped(false)
-    onChange(listOf(next))
-  }
+  const report = (next: Tokens) => commit(next, listOf(next).join(', '))
 
   const onKeyDown = (event: KeyboardEvent<HTMLInputElement>) => {
     const { selectionStart, selectionEnd, value } = event.currentTarget
@@ -345,11 +334,7 @@ export function TokenInput({
         aria-label={placeholder}
         placeholder={state.before.length + state.after.length ? undefined : placeholder}
         value={state.draft}
-        onChange={event => {
-          setTyped(true)
-          setState({ ...state, draft: event.target.value })
-        }}
-        onPaste={(event: ClipboardEvent) => event.stopPropagation()}
+        onChange={event => type({ ...state, draft: event.target.value })}
         onKeyDown={onKeyDown}
         onBlur={() => report(settled(state))}
       />
@@ -363,7 +348,9 @@ export function NewFieldRow({ itemId, onDone }: { itemId: string; onDone: () => 
   const t = useT()
   const edit = useStore(state => state.edit)
   const [name, setName] = useState('')
-  const value = useRef('')
+  const [value, setValue] = useState('')
+  // The focus may leave before the page has drawn what was entered last.
+  const latest = useRef('')
   // Removing the focused input blurs it once more.
   const finished = useRef(false)
   const kind = fieldEditorKind(name)
@@ -373,18 +360,24 @@ export function NewFieldRow({ itemId, onDone }: { itemId: string; onDone: () => 
     finished.current = true
     const field = name.trim()
     // Without a value there is nothing to add; sent, it would remove a field of this name.
-    if (send && field && value.current) void edit({ kind: 'setField', itemId, field, value: value.current })
+    if (send && field && latest.current) void edit({ kind: 'setField', itemId, field, value: latest.current })
     onDone()
   }
   const onKeyDown = (event: KeyboardEvent) => {
-    if (event.key === 'Enter') finish(true)
+    if (event.key === 'Enter' && !(event.target instanceof HTMLButtonElement)) finish(true)
     if (event.key === 'Escape') finish(false)
   }
   const onBlur = (event: FocusEvent) => {
     if (!event.currentTarget.contains(event.relatedTarget)) finish(true)
   }
-  const take = (text: string) => {
-    value.current = text
+  const take = async (text: string) => {
+    latest.current = text
+    setValue(text)
+  }
+  const rename = (text: string) => {
+    setName(text)
+    // A tick box shows nothing of what was typed before.
+    if (fieldEditorKind(text) === 'boolean') void take('')
   }
 
   return (
@@ -395,19 +388,20 @@ export function NewFieldRow({ itemId, onDone }: { itemId: string; onDone: () => 
         placeholder={t('detail.fieldNamePlaceholder')}
         aria-label={t('detail.fieldNamePlaceholder')}
         value={name}
-        onChange={event => setName(event.target.value)}
+        onChange={event => rename(event.target.value)}
       />
       <div className="tq-field__editor">
         {kind === 'keywords' ? (
-          <TokenInput tokens={[]} placeholder={t('detail.addKeyword')} onChange={tokens => take(tokens.join(', '))} />
+          <TokenInput stored={value} placeholder={t('detail.addKeyword')} save={take} />
         ) : kind === 'boolean' ? (
-          <input type="checkbox" aria-label={name} onChange={event => take(event.target.checked ? 'Yes' : '')} />
+          <input type="checkbox" aria-label={name} onChange={event => void take(event.target.checked ? 'Yes' : '')} />
         ) : (
           <input
             className="tq-input"
             placeholder={t('detail.valuePlaceholder')}
             aria-label={t('detail.valuePlaceholder')}
-            onChange={event => take(event.target.value)}
+            value={value}
+            onChange={event => void take(event.target.value)}
           />
         )}
         <button

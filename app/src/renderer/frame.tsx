@@ -34,7 +34,8 @@ export function Welcome() {
 export function Header() {
   const t = useT()
   const name = useStore(state => state.displayName)
-  const count = useStore(state => state.itemCount)
+  // As many as there were when the library was opened, until its groups have been counted.
+  const count = useStore(state => state.groups.find(group => group.kind === 'library')?.count ?? state.itemCount)
   const warnings = useStore(state => state.warnings)
   const saving = useStore(state => state.saving)
   const dirty = useStore(state => state.dirty)
@@ -138,6 +139,7 @@ export function Toolbar() {
 
 export function Footer() {
   const t = useT()
+  const open = useStore(state => state.documentId !== undefined)
   const rows = useStore(state => state.rows)
   const total = useStore(state => state.total)
   const query = useStore(state => state.query)
@@ -168,10 +170,12 @@ export function Footer() {
     : []
   return (
     <footer className="tq-footer">
-      <span>
-        {group ? `${group}: ` : ''}
-        {count}
-      </span>
+      {open && (
+        <span>
+          {group ? `${group}: ` : ''}
+          {count}
+        </span>
+      )}
       {loading && <span>{t('common.loading')}</span>}
       {importing && <span>{t('footer.importing')}</span>}
       {!importing && imported.length > 0 && <span>{t('footer.imported', { parts: imported.join(', ') })}</span>}

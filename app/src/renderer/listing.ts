@@ -19,10 +19,20 @@ export function filterRows(rows: PublicationRow[], query: string): PublicationRo
   )
 }
 
-/** The rows that every view of the list uses: the hits of the search index in their order, else the rows that match. */
+let last: { rows: PublicationRow[]; query: string; ftsIds: string[] | null; shown: PublicationRow[] } | undefined
+
+/**
+ * The rows that every view of the list uses: the hits of the search index in their order, else the rows that match.
+ * Table, footer and commands ask for the same ones in turn.
+ */
 export function visibleRows(rows: PublicationRow[], query: string, ftsIds: string[] | null): PublicationRow[] {
   if (!query.trim()) return rows
-  if (!ftsIds) return filterRows(rows, query)
+  if (last?.rows !== rows || last.query !== query || last.ftsIds !== ftsIds)
+    last = { rows, query, ftsIds, shown: ftsIds ? hits(rows, ftsIds) : filterRows(rows, query) }
+  return last.shown
+}
+
+function hits(rows: PublicationRow[], ftsIds: string[]): PublicationRow[] {
   const byId = new Map(rows.map(row => [row.id, row]))
   return ftsIds.flatMap(id => byId.get(id) ?? [])
 }

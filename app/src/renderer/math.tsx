@@ -21,19 +21,37 @@ export async function typesetMath(element: HTMLElement): Promise<void> {
   }
 }
 
-export async function renderMathToHtml(text: string): Promise<string | undefined> {
-  const element = document.createElement('span')
-  element.textContent = text
-  element.style.cssText = 'position: absolute; left: -9999px; visibility: hidden'
-  document.body.append(element)
-  try {
-    await (await load()).typeset(element)
-    return element.innerHTML
-  } catch {
-    return undefined
-  } finally {
-    element.remove()
+const waiting: (() => Promise<void>)[] = []
+let working = false
+
+/** Typesets while the page has nothing else to do, what was asked for last first: it is on show while one scrolls. */
+async function work(): Promise<void> {
+  working = true
+  for (let next = waiting.pop(); next; next = waiting.pop()) {
+    await new Promise(idle => requestIdleCallback(idle, { timeout: 1000 }))
+    await next()
   }
+  working = false
+}
+
+export function renderMathToHtml(text: string): Promise<string | undefined> {
+  return new Promise(resolve => {
+    waiting.push(async () => {
+      const element = document.createElement('span')
+      element.textContent = text
+      element.style.cssText = 'position: absolute; left: -9999px; visibility: hidden'
+      document.body.append(element)
+      try {
+        await (await load()).typeset(element)
+        resolve(element.innerHTML)
+      } catch {
+        resolve(undefined)
+      } finally {
+        element.remove()
+      }
+    })
+    if (!working) void work()
+  })
 }
 
 const rendered = new Map<string, string>()

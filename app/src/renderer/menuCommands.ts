@@ -2,7 +2,7 @@
 // dialog is disabled in the menu and has no line here.
 
 import type { MenuCommand } from '#core/shared/contract.ts'
-import type { Tomarel } from '../bridge/bridge.ts'
+import { withClipboard, type Tomarel } from '../bridge/bridge.ts'
 import { formatCiteCommand } from './columns.tsx'
 import { shownThemeIsDark, type Store, type StoreRecord } from './store.ts'
 
@@ -30,7 +30,7 @@ interface CommandContext {
   selection: string[]
 }
 
-const copy = (text: string | undefined) => (text ? navigator.clipboard.writeText(text) : undefined)
+const copy = (text: string | undefined) => (text ? withClipboard(clipboard => clipboard.writeText(text)) : undefined)
 
 async function copyExport(
   { state, bridge }: CommandContext,
@@ -54,7 +54,8 @@ type Command = (context: CommandContext) => unknown
 
 export const COMMANDS: Partial<Record<MenuCommand, Command>> = {
   newPublication: ({ state }) => state.edit({ kind: 'addEntry', entryType: state.settings.defaultEntryType }),
-  pastePublication: async ({ state }) => state.pasteEntries(await navigator.clipboard.readText().catch(() => '')),
+  pastePublication: async ({ state }) =>
+    state.pasteEntries(await withClipboard(clipboard => clipboard.readText()).catch(() => '')),
   importFile: ({ state }) => state.importFromDialog(),
   editEntry: ({ state, primary }) => primary && state.openEditor(primary),
   duplicate: ({ state, primary }) => primary && state.edit({ kind: 'duplicateEntry', itemId: primary }),

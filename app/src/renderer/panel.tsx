@@ -147,7 +147,7 @@ export function extOf(path: string): string {
   return name.includes('.') ? name.slice(name.lastIndexOf('.') + 1).toLowerCase() : ''
 }
 
-async function thumbnail(path: string, urls: string[]): Promise<HTMLElement | undefined> {
+async function thumbnail(path: string): Promise<HTMLElement | undefined> {
   const { documentId, detail } = getStore().getState()
   const extension = extOf(path)
   const type = IMAGE_MIME[extension]
@@ -161,14 +161,15 @@ async function thumbnail(path: string, urls: string[]): Promise<HTMLElement | un
   }
   const image = new Image()
   image.src = URL.createObjectURL(new Blob([data], { type }))
-  urls.push(image.src)
+  await image.decode().finally(() => URL.revokeObjectURL(image.src))
   return image
 }
 
 /** Fills one tile after the other; one that fails, or has left the page meanwhile, keeps its icon. */
-async function fillThumbnails(root: Element, urls: string[]): Promise<void> {
+async function fillThumbnails(root: Element): Promise<void> {
   for (const tile of tiles(root)) {
-    const picture = await thumbnail(tile.dataset.file ?? '', urls).catch(() => undefined)
+    if (!tile.isConnected) return
+    const picture = await thumbnail(tile.dataset.file ?? '').catch(() => undefined)
     if (!picture || !tile.isConnected) continue
     picture.classList.add('tq-thumb__pic')
     const slot = tile.querySelector('.tq-thumb__img')
@@ -179,7 +180,6 @@ async function fillThumbnails(root: Element, urls: string[]): Promise<void> {
 
 /** Call the answer before the host's HTML is replaced or the host goes. */
 export function hydratePanel(host: HTMLElement): () => void {
-  const urls: string[] = []
   const onClick = (event: MouseEvent) => clickMarked(event)
   const onDoubleClick = (event: MouseEvent) => {
     const path = (event.target as Element).closest<HTMLElement>('[data-thumb][data-file]')?.dataset.file
@@ -191,11 +191,10 @@ export function hydratePanel(host: HTMLElement): () => void {
   host.addEventListener('dblclick', onDoubleClick)
   initTabs(host)
   addThumbDeleteButtons(host)
-  void fillThumbnails(host, urls)
+  void fillThumbnails(host)
   if (hasMath(host.textContent)) void typesetMath(host)
   return () => {
     host.removeEventListener('click', onClick)
     host.removeEventListener('dblclick', onDoubleClick)
-    for (const url of urls) URL.revokeObjectURL(url)
   }
 }

@@ -33,7 +33,7 @@ async function withPdf<T>(bytes: Uint8Array, use: (pdf: PDFDocumentProxy) => Pro
 }
 
 /** Drawn at the screen's own resolution, shown at CSS size. */
-async function drawPage(page: PDFPageProxy, scale: number): Promise<HTMLCanvasElement> {
+export async function drawPage(page: PDFPageProxy, scale: number): Promise<HTMLCanvasElement> {
   const ratio = devicePixelRatio || 1
   const viewport = page.getViewport({ scale: scale * ratio })
   const canvas = document.createElement('canvas')

@@ -35,11 +35,9 @@ export function PreviewCard({ html, files = [] }: { html: string; files?: FileRe
       className="tq-preview"
       html={html}
       onClick={event => {
-        const chip = (event.target as Element).closest('[data-open-files]')
-        if (chip) {
-          event.preventDefault()
-          openFilesMenu(chip, files)
-        } else clickMarked(event, ['open-url'])
+        const mark = (event.target as Element).closest('[data-open-url], [data-open-files]')
+        if (mark?.hasAttribute('data-open-files')) openFilesMenu(mark, files)
+        else clickMarked(event, ['open-url'])
       }}
     />
   )
@@ -92,8 +90,12 @@ export function Identity({ detail }: { detail: ItemDetail }) {
   const edit = useStore(state => state.edit)
   const entryTypes = useStore(state => state.entryTypes)
   const otherKeys = useOtherKeys(detail)
-  const { text, type, settle } = useDraft(detail.citeKey)
   const itemId = detail.id
+  const {
+    value: text,
+    type,
+    commit,
+  } = useDraft(detail.citeKey, citeKey => edit({ kind: 'setCiteKey', itemId, citeKey }))
   const key = text.trim()
   const warning = !key
     ? t('detail.citeKeyEmpty')
@@ -103,11 +105,6 @@ export function Identity({ detail }: { detail: ItemDetail }) {
         ? t('detail.citeKeyFragile')
         : undefined
 
-  const commit = () => {
-    if (!key) type(detail.citeKey)
-    else if (key !== detail.citeKey) void edit({ kind: 'setCiteKey', itemId, citeKey: key })
-    settle()
-  }
   const names = entryTypes.length ? entryTypes.map(({ name }) => name) : ENTRY_TYPES
   return (
     <section className="tq-identity">
@@ -122,7 +119,7 @@ export function Identity({ detail }: { detail: ItemDetail }) {
             value={text}
             spellCheck={false}
             onChange={event => type(filterCiteKeyInput(event.target.value))}
-            onBlur={commit}
+            onBlur={() => commit(key || detail.citeKey, key || detail.citeKey)}
             onKeyDown={event => event.key === 'Enter' && event.currentTarget.blur()}
           />
           {warning && (
@@ -256,7 +253,7 @@ export function NotesSection({ detail, readOnly = false }: { detail: ItemDetail;
         <NotesEditor
           key={id}
           stored={notesRaw}
-          commit={value => void edit({ kind: 'setField', itemId: id, field: 'Annote', value })}
+          save={value => edit({ kind: 'setField', itemId: id, field: 'Annote', value })}
         />
       ) : notesHtml ? (
         <RenderedHtml
@@ -276,17 +273,14 @@ export function NotesSection({ detail, readOnly = false }: { detail: ItemDetail;
   )
 }
 
-function NotesEditor({ stored, commit }: { stored: string; commit: (text: string) => void }) {
+function NotesEditor({ stored, save }: { stored: string; save: (text: string) => Promise<void> }) {
   const t = useT()
-  const { text, type, settle } = useDraft(stored)
+  const { value, type, commit } = useDraft(stored, save)
   return (
     <CodeEditor
-      value={text}
+      value={value}
       onChange={type}
-      onBlur={() => {
-        settle()
-        if (text !== stored) commit(text)
-      }}
+      onBlur={text => commit(text, text)}
       placeholder={t('detail.notesPlaceholder')}
       minHeight="160px"
       autoFocus

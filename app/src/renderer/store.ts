@@ -558,7 +558,7 @@ function coreActions(tools: ActionTools, endRuns: () => void): CoreActions {
         const settings = await bridge.getSettings({})
         set({ settings })
         applyTheme(settings.theme)
-        if (String(settings.columns) !== String(before)) await get().loadPublications()
+        if (!get().editorMode && String(settings.columns) !== String(before)) await get().loadPublications()
       }, undefined),
 
     saveSettings: patch =>

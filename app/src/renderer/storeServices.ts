@@ -104,7 +104,7 @@ export function serviceActions({ bridge, get, set, attempt, reloadDetail }: Acti
       set({ importing: true, importSummary: null, error: undefined })
       try {
         const result = await request(documentId)
-        if (result.addedIds.length || result.warnings.length || result.review?.items.length)
+        if (result.addedIds.length || result.warnings.length || result.summary || result.review?.items.length)
           await get().afterImport(result)
       } finally {
         set({ importing: false })

@@ -22,6 +22,9 @@ mathjax.asyncLoad = (file: string) => {
 
 RegisterHTMLHandler(browserAdaptor())
 
+// Making its font takes longer than a hundred formulas.
+const output = new SVG({ fontCache: 'none', fontData: MathJaxNewcmFont, linebreaks: { inline: false } })
+
 /** Typesets the formulas among the text of the element. What one element defines does not reach the next one. */
 export async function typeset(element: HTMLElement): Promise<void> {
   const math = mathjax.document(document, {
@@ -38,7 +41,7 @@ export async function typeset(element: HTMLElement): Promise<void> {
       ],
       processEscapes: true,
     }),
-    OutputJax: new SVG({ fontCache: 'none', fontData: MathJaxNewcmFont, linebreaks: { inline: false } }),
+    OutputJax: output,
   })
   // Done again from the start when a glyph file had to be loaded first; what is done already is passed over.
   await mathjax.handleRetriesFor(() =>

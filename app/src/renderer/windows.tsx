@@ -25,8 +25,11 @@ function useEntry({ documentId, itemId }: Target, withLists: boolean): void {
     const unsubscribe = globalThis.tomarel.onDocumentChanged(changed => {
       if (changed.documentId === documentId) void store.getState().reloadAfterExternalChange()
     })
+    const onFocus = () => void store.getState().loadSettings() // the theme, say, may have changed meanwhile
+    addEventListener('focus', onFocus)
     addEventListener('beforeunload', blurFocused)
     return () => {
+      removeEventListener('focus', onFocus)
       removeEventListener('beforeunload', blurFocused)
       unsubscribe()
       blurFocused()

@@ -1,0 +1,123 @@
+import { writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import type { Page } from 'playwright-core'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { openLibrary, type Library } from './libraries.ts'
+import { startProgram, type Program } from './program.ts'
+
+let program: Program
+beforeAll(async () => {
+  program = await startProgram()
+  await program.page.evaluate(() => tomarel.updateSettings({ patch: { annotationStorage: 'readable' } }))
+})
+afterAll(() => program?.stop())
+
+async function editEntry(library: Library, row: string): Promise<Page> {
+  const page = await program.nextPage(() => library.row(row).dblclick())
+  await page.locator('.tq-form').waitFor()
+  return page
+}
+
+/** Saves, and answers the file once it holds the text. */
+async function saved({ page, text }: Library, holds: string): Promise<string> {
+  await page.keyboard.press('Control+s')
+  await expect.poll(text).toContain(holds)
+  return text()
+}
+
+test('only what the user changed is written', async () => {
+  const library = await openLibrary(
+    program,
+    '@misc{k,\n  title = {Deep\nLearning},\n  note = {Mine},\n  keywords = {a; b:c},\n  rating = {7}\n}\n@misc{l,\n  rating = {2}\n}',
+  )
+  const page = await editEntry(library, 'k')
+  await page.getByLabel('Title', { exact: true }).focus()
+  await page.getByLabel('Note', { exact: true }).focus()
+  await page.getByRole('button', { name: 'Add a field' }).click()
+  await page.keyboard.type('Note')
+  await page.getByText('Fields', { exact: true }).click()
+  await expect.poll(() => page.getByPlaceholder('Field name').count()).toBe(0)
+  expect(await library.page.getByText('•').count()).toBe(0)
+
+  await page.getByLabel('Add a keyword…').focus()
+  await page.getByLabel('Cite Key').focus()
+  await page.getByRole('radio', { name: '5 stars' }).click()
+  const other = await editEntry(library, 'l')
+  await other.getByRole('radio', { name: '3 stars' }).click()
+  await expect.poll(() => other.getByRole('radio', { name: '3 stars' }).isChecked()).toBe(true)
+  const text = await saved(library, 'rating = {3}')
+  expect(text).toContain('title = {Deep\nLearning}')
+  expect(text).toContain('note = {Mine}')
+  expect(text).toContain('keywords = {a, b, c}')
+  expect(text).not.toContain('{7}')
+})
+
+test('keywords typed in one go are all kept', async () => {
+  const library = await openLibrary(program, '@misc{k, title = {T}, keywords = {a}}')
+  const page = await editEntry(library, 'k')
+  await page.getByLabel('Add a keyword…').click()
+  await page.keyboard.type('b,c,d,e,f,g,')
+  await page.keyboard.press('Backspace')
+  await saved(library, 'keywords = {a, b, c, d, e, f}')
+})
+
+test('notes that are still being typed are kept when their window closes', async () => {
+  const library = await openLibrary(program, '@misc{k, title = {T}}')
+  const page = await editEntry(library, 'k')
+  await page.getByRole('button', { name: 'Edit', exact: true }).click()
+  await page.locator('.cm-content').pressSequentially('Read *this*')
+  await Promise.all([page.waitForEvent('close'), page.close({ runBeforeUnload: true })])
+  await saved(library, 'Read *this*')
+})
+
+test('an annotation window says when its text can no longer be saved', async () => {
+  const library = await openLibrary(program, '@misc{k, title = {T}}')
+  await library.row('k').click({ button: 'right' })
+  const page = await program.nextPage(() => library.page.getByRole('menuitem', { name: 'Edit Annotation…' }).click())
+  const status = page.getByRole('status')
+  await page.locator('.cm-content').pressSequentially('one')
+  await expect.poll(() => status.textContent()).toBe('Saved')
+  await saved(library, 'one')
+  await Promise.all([library.page.waitForEvent('close'), library.page.close({ runBeforeUnload: true })])
+  await page.locator('.cm-content').pressSequentially(' two')
+  await page.getByRole('alert').waitFor()
+  expect(await status.textContent()).toBe('')
+  expect(await page.locator('.cm-content').textContent()).toBe('one two')
+})
+
+// A page of 612 × 792 points.
+const PDF = `%PDF-1.4
+1 0 obj <</Type /Catalog /Pages 2 0 R>> endobj
+2 0 obj <</Type /Pages /Kids [3 0 R] /Count 1>> endobj
+3 0 obj <</Type /Page /Parent 2 0 R /MediaBox [0 0 612 792]>> endobj
+trailer <</Root 1 0 R>>
+`
+
+test('files are shown and opened from the entry that they belong to', async () => {
+  const files = ['a', 'b'].map(name => join(program.profile, `${name}.pdf`))
+  for (const file of files) writeFileSync(file, PDF)
+  const { page, row } = await openLibrary(
+    program,
+    files.map((file, i) => `@misc{k${i}, title = {T}, local-url = {${file}}}`).join('\n'),
+  )
+  await row('k0').click()
+  await row('k1').click({ modifiers: ['Shift'] })
+  await page.locator('[data-item]', { hasText: 'k0' }).locator('[data-open-files]').click()
+  await expect.poll(() => program.opened()).toEqual([files[0]])
+
+  await page.keyboard.press('Control+Alt+4')
+  await row('k0').click()
+  await page.getByRole('tab', { name: 'Attachments' }).click()
+  expect(await page.locator('canvas').evaluate(({ width, height }: HTMLCanvasElement) => [width, height])).toEqual([
+    320, 415,
+  ])
+})
+
+test('what is being typed in an editor window is saved on the way out', async () => {
+  const library = await openLibrary(program, '@misc{k, title = {Old}}')
+  const page = await editEntry(library, 'k')
+  await page.getByLabel('Title', { exact: true }).fill('New')
+  await page.keyboard.press('Control+q')
+  await library.page.getByRole('alertdialog').getByRole('button', { name: 'Save', exact: true }).click()
+  await expect.poll(library.text).toContain('title = {New}')
+})

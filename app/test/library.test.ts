@@ -1,0 +1,141 @@
+import { readFileSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { setTimeout as sleep } from 'node:timers/promises'
+import type { Page } from 'playwright-core'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { openLibrary } from './libraries.ts'
+import { startProgram, type Program } from './program.ts'
+
+let program: Program
+beforeAll(async () => {
+  program = await startProgram()
+})
+afterAll(() => program?.stop())
+
+const FIVE = [1, 2, 3, 4, 5].map(n => `@book{k${n}, title = {Title ${6 - n}}, year = {20${n % 2}0}}`).join('\n')
+
+const keys = (page: Page) => page.locator('.tq-td--mono').allTextContents()
+const selected = (page: Page) => page.locator('.tq-tr--selected .tq-td--mono').allTextContents()
+const group = (page: Page, name: string) => page.getByRole('treeitem', { name, exact: true })
+const groups = (page: Page) =>
+  page.getByRole('treeitem').evaluateAll(rows => rows.map(row => `${row.ariaLevel} ${row.textContent}`))
+
+const press = (page: Page, name: string) => page.getByRole('button', { name, exact: true }).click()
+
+/** Makes a group or folder with its button and names it; `end` leaves the name's box. */
+async function create(page: Page, kind: 'Group' | 'Folder', name: string, end = () => page.keyboard.press('Enter')) {
+  await press(page, kind)
+  await page.locator('.tq-group__rename').fill(name)
+  await end()
+  await group(page, name).waitFor()
+}
+
+test('opened by keyboard alone: search, walk the table, label an entry, make a group, save', async () => {
+  const { page, profile } = program
+  const path = join(profile, 'keyboard.bib')
+  writeFileSync(path, FIVE)
+  const { keyboard } = page
+  const focus = () =>
+    page.evaluate(() => {
+      const { tagName, className } = document.activeElement!
+      return `${tagName} ${className}`
+    })
+
+  await keyboard.press('Control+o')
+  await page.getByRole('textbox', { name: 'Folder' }).fill(path)
+  await keyboard.press('Enter')
+  await page.getByText('Title 5').waitFor()
+  await expect.poll(focus).toBe('DIV tq-table__body')
+
+  await keyboard.press('Control+f')
+  await keyboard.type('2010')
+  await expect.poll(() => keys(page)).toEqual(['k1', 'k3', 'k5'])
+  await keyboard.press('ArrowDown')
+  await keyboard.press('ArrowDown')
+  await keyboard.press('ArrowDown')
+  expect(await selected(page)).toEqual(['k3'])
+
+  await keyboard.press('Shift+F10')
+  await page.getByRole('menuitem', { name: 'Edit Annotation…' }).waitFor()
+  await keyboard.press('ArrowDown')
+  await keyboard.press('Enter')
+  await expect.poll(() => page.locator('.tq-tr--selected').getAttribute('style')).toContain('255, 59, 48')
+  expect(await focus()).toBe('DIV tq-table__body')
+
+  for (let tabs = 0; !(await focus()).includes('tq-group ') && tabs < 5; tabs++) await keyboard.press('Shift+Tab')
+  for (let tabs = 0; tabs < 3; tabs++) await keyboard.press('Shift+Tab')
+  await keyboard.press('Enter')
+  await page.locator('.tq-group__rename').waitFor()
+  await keyboard.type('Mine')
+  await keyboard.press('Enter')
+  await expect.poll(focus).toContain('tq-group ')
+
+  await keyboard.press('Control+s')
+  await expect.poll(() => readFileSync(path, 'utf8')).toContain('Mine')
+  expect(readFileSync(path, 'utf8')).toMatch(/@book\{k3,[^@]*Tmrl-Color = \{1\}/i)
+})
+
+test('clicks and keys select, and the selection is dragged as a cite command', async () => {
+  const keysOf = ['a$&b', 'b', 'c', 'd', 'e']
+  await program.page.evaluate(patch => tomarel.updateSettings({ patch }), {
+    citeCommandTemplate: '\\cite{%K} 100%% %x %%K',
+  })
+  const { page, row } = await openLibrary(program, keysOf.map(key => `@misc{${key}, title = {T}}`).join('\n'))
+  await row('b').click()
+  await row('e').click({ modifiers: ['Control'] })
+  await page.keyboard.press('Shift+ArrowUp')
+  expect(await selected(page)).toEqual(['b', 'c', 'd'])
+  expect(await page.locator('.tq-tr--selected:not(.tq-tr--multi) .tq-td--mono').textContent()).toBe('d')
+
+  await row('a$&b').click()
+  await row('c').click({ modifiers: ['Control'] })
+  const dragged = await row('c').evaluate(line => {
+    const dataTransfer = new DataTransfer()
+    line.dispatchEvent(new DragEvent('dragstart', { bubbles: true, dataTransfer }))
+    return dataTransfer.types.map(type => [type, dataTransfer.getData(type)])
+  })
+  expect(dragged).toEqual([
+    ['text/plain', '\\cite{a$&b,c} 100% %x %K'],
+    ['application/x-tomarel-citekeys', 'a$&b,c'],
+  ])
+})
+
+test('headers sort, by mouse and by keyboard', async () => {
+  const { page } = await openLibrary(program, FIVE)
+  const header = (name: string) => page.getByRole('columnheader', { name }).locator('.tq-th__label')
+  await header('Year').click()
+  await header('Title').click({ modifiers: ['Shift'] })
+  await expect.poll(() => keys(page)).toEqual(['k4', 'k2', 'k5', 'k3', 'k1'])
+  await header('Cite Key').focus()
+  await page.keyboard.press('Enter')
+  await page.keyboard.press('Enter')
+  await expect.poll(() => keys(page)).toEqual(['k5', 'k4', 'k3', 'k2', 'k1'])
+})
+
+test('a new group goes into the selected folder, the next one to the top', async () => {
+  const { page } = await openLibrary(program, FIVE)
+  await create(page, 'Folder', 'Thesis')
+  await create(page, 'Group', 'X', () => press(page, 'Group'))
+  await page.locator('.tq-group__rename').press('Escape')
+  await expect.poll(() => groups(page)).toEqual(['1 Library5', '1 Thesis', '2 X0', '1 New Group0'])
+})
+
+test('a double-click on a group’s × deletes that group only', async () => {
+  const { page } = await openLibrary(program, FIVE)
+  for (const name of ['A', 'B', 'C']) await create(page, 'Group', name)
+  await group(page, 'A').hover()
+  await group(page, 'A').getByRole('button', { name: 'Delete' }).dblclick()
+  await expect.poll(() => groups(page)).toEqual(['1 Library5', '1 B0', '1 C0'])
+})
+
+test('autosave asks once about a file that another program changed', async () => {
+  await program.page.evaluate(() => tomarel.updateSettings({ patch: { autosave: true } }))
+  const { page, path, row, text } = await openLibrary(program, FIVE)
+  await row('k1').click()
+  writeFileSync(path, '% mine')
+  await page.keyboard.press('Delete')
+  await page.getByRole('alertdialog').getByRole('button', { name: 'Cancel' }).click()
+  await sleep(1700)
+  expect(await page.getByRole('alertdialog').count()).toBe(0)
+  expect(text()).toBe('% mine')
+})
