@@ -233,6 +233,7 @@ export function GroupsSidebar({ width }: { width: number }) {
         <button
           className="tq-btn tq-btn--quiet tq-btn--small"
           title={t('sidebar.newStaticGroup')}
+          aria-label={t('sidebar.group')}
           onClick={() => void newStatic()}
         >
           <Icon name="plus" />
@@ -241,6 +242,7 @@ export function GroupsSidebar({ width }: { width: number }) {
         <button
           className="tq-btn tq-btn--quiet tq-btn--small"
           title={t('sidebar.newSmartGroup')}
+          aria-label={t('sidebar.smart')}
           onClick={() => setSmartDialog({})}
         >
           <Icon name="smartGroup" />
@@ -249,6 +251,7 @@ export function GroupsSidebar({ width }: { width: number }) {
         <button
           className="tq-btn tq-btn--quiet tq-btn--small"
           title={t('sidebar.newFolder')}
+          aria-label={t('sidebar.folder')}
           onClick={() => void newFolder()}
         >
           <Icon name="folder" />
@@ -406,6 +409,7 @@ const stopping = (run: (event: MouseEvent) => void) => (event: MouseEvent) => {
 }
 
 function RenameBox({ name, onCommit }: { name: string; onCommit: (text: string, refocus: boolean) => void }) {
+  const t = useT()
   const finished = useRef(false)
   // Removing the focused box blurs it once more.
   const finish = (text: string, refocus: boolean) => {
@@ -416,6 +420,7 @@ function RenameBox({ name, onCommit }: { name: string; onCommit: (text: string, 
   return (
     <input
       className="tq-input tq-group__rename"
+      aria-label={t('sidebar.rename')}
       defaultValue={name}
       autoFocus
       onFocus={event => event.target.select()}

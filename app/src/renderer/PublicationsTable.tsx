@@ -36,6 +36,8 @@ const ROW_HEIGHT = 28
 const MIN_COL_WIDTH = 24
 const TYPE_AHEAD_RESET_MS = 700
 const OVERSCAN = 12
+/** What the batch bar covers at the lower end. */
+const BATCH_BAR_PX = 56
 
 export function PublicationsTable() {
   const t = useT()
@@ -68,6 +70,7 @@ export function PublicationsTable() {
     getScrollElement: () => body.current,
     estimateSize: () => ROW_HEIGHT,
     overscan: OVERSCAN,
+    scrollPaddingEnd: selectedIds.length > 1 ? BATCH_BAR_PX : 0,
   })
 
   useLayoutEffect(() => {

@@ -188,15 +188,17 @@ export function Footer() {
   )
 }
 
-/** Reports the pointer's way while it is dragged; the arrow keys move it too. `onCommit` follows each drag or key. */
+/** Reports the pointer's way while it is dragged; the arrow keys move it too. Each drag or key begins and ends with a call. */
 export function Splitter({
   orientation,
   label,
+  onStart,
   onDrag,
   onCommit,
 }: {
   orientation: 'vertical' | 'horizontal'
   label: string
+  onStart: () => void
   onDrag: (delta: number) => void
   onCommit: () => void
 }) {
@@ -221,6 +223,7 @@ export function Splitter({
         event.currentTarget.setPointerCapture(event.pointerId)
         from.current = at(event)
         document.body.classList.add('tq-resizing')
+        onStart()
       }}
       onPointerMove={event => {
         if (from.current === undefined) return
@@ -234,6 +237,7 @@ export function Splitter({
         const step = event.key === back ? -16 : event.key === on ? 16 : 0
         if (!step) return
         event.preventDefault()
+        onStart()
         onDrag(step)
         onCommit()
       }}
@@ -241,19 +245,28 @@ export function Splitter({
   )
 }
 
-type Size = 'leftPaneWidth' | 'rightPaneWidth' | 'bottomPanelHeight'
-const SIZES: Record<Size, { low: number; high: number; sign: 1 | -1 }> = {
-  leftPaneWidth: { low: 150, high: 500, sign: 1 },
-  rightPaneWidth: { low: 240, high: 800, sign: -1 },
-  bottomPanelHeight: { low: 80, high: 600, sign: -1 },
-}
+const PANES = {
+  leftPaneWidth: { pane: '.tq-sidebar', extent: 'offsetWidth', low: 150, high: 500, sign: 1 },
+  rightPaneWidth: { pane: '.tq-rightpane', extent: 'offsetWidth', low: 240, high: 800, sign: -1 },
+  bottomPanelHeight: { pane: '.tq-bottompanel', extent: 'offsetHeight', low: 80, high: 600, sign: -1 },
+} as const
+type PaneSize = keyof typeof PANES
 
 /** What a splitter of this size calls: the layout follows the drag and is written once, at its end. */
-export function useSplitter(size: Size): { onDrag: (delta: number) => void; onCommit: () => void } {
+export function useSplitter(size: PaneSize) {
   const store = useStoreApi()
-  const { low, high, sign } = SIZES[size]
+  const { low, high, sign } = PANES[size]
   return {
-    onDrag: delta => {
+    // In a small window the panes may be smaller than the layout has them.
+    onStart: () => {
+      const shown: Partial<LayoutSettings> = {}
+      for (const [name, { pane, extent }] of Object.entries(PANES) as [PaneSize, (typeof PANES)[PaneSize]][]) {
+        const element = document.querySelector<HTMLElement>(pane)
+        if (element) shown[name] = element[extent]
+      }
+      store.getState().setLayout(shown, false)
+    },
+    onDrag: (delta: number) => {
       const { settings, setLayout } = store.getState()
       const value = clamp(settings.layout[size] + sign * delta, low, high)
       setLayout({ [size]: value } as Partial<LayoutSettings>, false)
@@ -360,6 +373,7 @@ export function BatchBar() {
   const [value, setValue] = useState('')
   const [keyword, setKeyword] = useState('')
   const [place, setPlace] = useState<{ left: number; bottom: number }>()
+  const bar = useRef<HTMLDivElement>(null)
   const shown = count > 1
 
   useEffect(() => {
@@ -368,7 +382,11 @@ export function BatchBar() {
     if (!shown || !panel || !centre || !below) return undefined
     const measure = () => {
       const { left, width } = centre.getBoundingClientRect()
-      setPlace({ left: left + width / 2, bottom: innerHeight - below.getBoundingClientRect().top + PANEL_GAP_PX })
+      const half = bar.current!.offsetWidth / 2 + 8
+      setPlace({
+        left: clamp(left + width / 2, half, innerWidth - half),
+        bottom: innerHeight - below.getBoundingClientRect().top + PANEL_GAP_PX,
+      })
     }
     const observer = new ResizeObserver(measure)
     observer.observe(centre)
@@ -393,7 +411,13 @@ export function BatchBar() {
     setKeyword('')
   }
   return (
-    <div className="tq-batchbar" role="toolbar" aria-label={t('batch.actions')} style={panel ? place : undefined}>
+    <div
+      ref={bar}
+      className="tq-batchbar"
+      role="toolbar"
+      aria-label={t('batch.actions')}
+      style={panel ? place : undefined}
+    >
       <span className="tq-batchbar__count">{t('common.itemsSelected', { count })}</span>
       <input
         className="tq-input"

@@ -6,7 +6,16 @@ import type { ItemDetail } from '#core/shared/contract.ts'
 import { Icon } from './icons.tsx'
 import { MathText } from './math.tsx'
 import { hydratePanel } from './panel.tsx'
-import { Attachments, CitationBlock, Fields, Identity, NotesSection, PreviewCard } from './sections.tsx'
+import {
+  Attachments,
+  CitationBlock,
+  Fields,
+  Identity,
+  NotesSection,
+  PreviewCard,
+  pressLink,
+  reachLinks,
+} from './sections.tsx'
 import { useStore, useStoreApi, useT } from './store.ts'
 
 const attachedFiles = (detail: ItemDetail) => detail.files.filter(file => file.kind === 'file')
@@ -47,9 +56,10 @@ function Panel({ html }: { html: string }) {
   const host = useRef<HTMLDivElement>(null)
   useLayoutEffect(() => {
     host.current!.innerHTML = html
+    reachLinks(host.current!)
     return hydratePanel(host.current!)
   }, [html])
-  return <div ref={host} />
+  return <div ref={host} onKeyDown={pressLink} />
 }
 
 export function ViewPane() {

@@ -1,6 +1,6 @@
 // The blocks that show one entry: preview card, citation, cite key and type, fields, notes, attachments.
 
-import { useEffect, useLayoutEffect, useRef, useState, type ReactNode } from 'react'
+import { useEffect, useLayoutEffect, useRef, useState, type KeyboardEvent, type ReactNode } from 'react'
 import { isInvalidCiteKeyChar } from '#core/formats/sanitize.ts'
 import type { FieldView, FileRef, ItemDetail } from '#core/shared/contract.ts'
 import { CodeEditor } from './lazyEditor.tsx'
@@ -10,6 +10,21 @@ import { hasMath, typesetMath } from './math.tsx'
 import { clickMarked, openFile, openFilesMenu } from './panel.tsx'
 import { citeStyleLabel, useStore, useT } from './store.ts'
 import { ENTRY_TYPES } from './tables.ts'
+
+/** Links in rendered HTML have no address that a browser knows, so the Tab key would pass them by. */
+export function reachLinks(host: HTMLElement): void {
+  for (const link of host.querySelectorAll<HTMLElement>('a, [data-cite], [data-thumb]')) {
+    link.tabIndex = 0
+    link.role = 'link'
+  }
+}
+
+/** Enter does what the pointer does there: files open with a double click. */
+export function pressLink({ key, target }: KeyboardEvent): void {
+  if (key !== 'Enter' || !(target instanceof HTMLElement) || target.role !== 'link') return
+  const press = target.dataset.thumb === undefined ? 'click' : 'dblclick'
+  target.dispatchEvent(new MouseEvent(press, { bubbles: true, cancelable: true }))
+}
 
 /** HTML that the main process rendered, its math typeset. React must not redraw what the typesetter changed. */
 function RenderedHtml({
@@ -24,9 +39,10 @@ function RenderedHtml({
   const host = useRef<HTMLDivElement>(null)
   useLayoutEffect(() => {
     host.current!.innerHTML = html
+    reachLinks(host.current!)
     if (hasMath(html)) void typesetMath(host.current!)
   }, [html])
-  return <div ref={host} className={className} onClick={event => onClick(event.nativeEvent)} />
+  return <div ref={host} className={className} onClick={event => onClick(event.nativeEvent)} onKeyDown={pressLink} />
 }
 
 export function PreviewCard({ html, files = [] }: { html: string; files?: FileRef[] }) {
@@ -211,7 +227,7 @@ export function Fields({ detail }: { detail: ItemDetail }) {
       ))}
       <div>
         <button
-          className="tq-btn tq-btn--small tq-btn--icon"
+          className="tq-btn tq-btn--icon tq-btn--round"
           title={t('detail.addField')}
           aria-label={t('detail.addField')}
           onClick={() => setRows([...rows, (rows.at(-1) ?? 0) + 1])}
