@@ -48,6 +48,7 @@ test('opened by keyboard alone: search, walk the table, label an entry, make a g
   await expect.poll(focus).toBe('DIV tq-table__body')
 
   await keyboard.press('Control+f')
+  await expect.poll(focus).toContain('tq-search__input')
   await keyboard.type('2010')
   await expect.poll(() => keys(page)).toEqual(['k1', 'k3', 'k5'])
   await keyboard.press('ArrowDown')

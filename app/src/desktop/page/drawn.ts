@@ -606,7 +606,7 @@ function showFileDialog(wish: FileWish, { ask, modals, message, texts }: FileToo
   filter.addEventListener('change', fill)
   list.addEventListener('keydown', onListKey)
   const hide = modals.show(dialog, kind === 'save' ? name : list, () => finish())
-  void start()
+  const started = start()
   return promise
 
   function finish(paths?: string[]) {
@@ -627,11 +627,12 @@ function showFileDialog(wish: FileWish, { ask, modals, message, texts }: FileToo
       ...recent.map(place('recent')),
     )
     const proposed = wish.defaultPath ? await ask('locate', { folder, name: wish.defaultPath }) : undefined
-    if (proposed) name.value = proposed.name
-    // A quick user may have typed a folder by now, or be there.
-    if (!asked && !(await go(proposed?.folder ?? folder, '')) && proposed && asked === 1) await go(folder, '')
-    const dot = name.value.lastIndexOf('.')
-    if (kind === 'save') name.setSelectionRange(0, dot > 0 ? dot : name.value.length)
+    if (proposed && !name.value) {
+      name.value = proposed.name
+      const dot = name.value.lastIndexOf('.')
+      name.setSelectionRange(0, dot > 0 ? dot : name.value.length)
+    }
+    if (!(await go(proposed?.folder ?? folder, '')) && proposed && asked === 1) await go(folder, '')
   }
 
   /** Shows a folder; false, and its error in the list, when that fails. A path that is no longer `before` is being typed. */
@@ -756,6 +757,7 @@ function showFileDialog(wish: FileWish, { ask, modals, message, texts }: FileToo
   }
 
   async function take() {
+    await started // a quick user answers before the dialog knows its folder
     if (nameFolder) return nameFolder()
     if (path.value !== listing.path) return takePath()
     const entries = [...chosen].sort((a, b) => a - b).map(index => shown[index]!)
@@ -768,6 +770,7 @@ function showFileDialog(wish: FileWish, { ask, modals, message, texts }: FileToo
 
   /** What was typed into the path field: a folder to show, or a file. */
   async function takePath() {
+    await started
     const found = await ask('locate', { folder: listing.path, name: path.value })
     if (found.kind === 'file' && kind === 'open') return finish([found.path])
     const asFile = kind === 'save' && found.kind !== 'folder'
