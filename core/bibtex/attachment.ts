@@ -23,6 +23,9 @@ export function isTmrlFileBlob(value: string): boolean {
   return value.startsWith(TMRL_FILE_PREFIX)
 }
 
+/** The names of the fields; the group is the number. */
+export const TMRL_FILE_RE = /^tmrl-file-(\d+)$/i
+
 /** Under which the library keeps the record of an item's field. */
 export function tmrlFileKey(itemId: string, fieldName: string): string {
   return `${itemId}\0${fieldName.toLowerCase()}`

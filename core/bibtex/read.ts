@@ -6,7 +6,7 @@ import { sharedTypeManager } from '../model/types.ts'
 import { MacroResolver } from '../model/values.ts'
 import type { FieldValue } from '../model/values.ts'
 import { balanceBraces } from '../tex/tex.ts'
-import { decodeTmrlFile, isTmrlFileBlob, tmrlFileKey } from './attachment.ts'
+import { decodeTmrlFile, isTmrlFileBlob, TMRL_FILE_RE, tmrlFileKey } from './attachment.ts'
 import type { TmrlFilePlist } from './attachment.ts'
 import { groupKindForCommentText, parseGroup } from './plist.ts'
 import type { GroupRecord } from './plist.ts'
@@ -101,8 +101,6 @@ function handleDocumentInfo(library: BibLibrary, { segments }: Block): void {
   library.documentInfo = parseAssignments(segments, 1).map(([key, value]) => ({ key, value }))
 }
 
-const FILE_FIELD = /^tmrl-file-\d+$/i
-
 function handleEntry(library: BibLibrary, { type, segments }: Block, fieldNames: Map<string, string>): void {
   const { items, macroResolver, tmrlFiles } = library
   const fields = parseAssignments(segments, 1)
@@ -115,7 +113,7 @@ function handleEntry(library: BibLibrary, { type, segments }: Block, fieldNames:
   const item = createBibItem({ citeKey: parseCiteKey(segments[0]!), type, fields, macroResolver }, sharedTypeManager)
   items.push(item)
   for (const [name, value] of fields) {
-    if (typeof value !== 'string' || !isTmrlFileBlob(value) || !FILE_FIELD.test(name)) continue
+    if (typeof value !== 'string' || !isTmrlFileBlob(value) || !TMRL_FILE_RE.test(name)) continue
     const record = value === item.rawValueOfField(name) && decodeTmrlFile(value)
     if (record) tmrlFiles.set(tmrlFileKey(item.id, name), record)
   }

@@ -10,7 +10,7 @@ import type { TypeManager } from '../model/types.ts'
 import { complexValueToBibTeX, isComplex, stringNode } from '../model/values.ts'
 import type { FieldValue, MacroResolver } from '../model/values.ts'
 import { balanceBraces, texify } from '../tex/tex.ts'
-import { encodeTmrlFile, tmrlFileKey } from './attachment.ts'
+import { encodeTmrlFile, TMRL_FILE_RE, tmrlFileKey } from './attachment.ts'
 import type { TmrlFilePlist } from './attachment.ts'
 import { GROUP_ORDER, serializeGroup } from './plist.ts'
 import type { GroupRecord } from './plist.ts'
@@ -141,7 +141,7 @@ export function renderFieldValue(
   tmrlFiles: ReadonlyMap<string, TmrlFilePlist>,
   typeManager: TypeManager,
 ): string {
-  if (/^tmrl-file-\d+$/i.test(name)) {
+  if (TMRL_FILE_RE.test(name)) {
     const record = tmrlFiles.get(tmrlFileKey(item.id, name))
     return (record && renderAttachment(record)) ?? renderRawValue(value)
   }

@@ -4,6 +4,7 @@
 // brackets, a field's name in braces, a number. What can't be read yields nothing; no format fails.
 
 import type { BibItem } from '../model/item.ts'
+import { MONTH_KEYS } from '../model/values.ts'
 import type { PersonName } from '../names/person.ts'
 import { CITE_KEY_FIELD, fieldKind, LOCAL_FILE_FIELD, sanitize, strictlySanitize } from './sanitize.ts'
 import { applyUniquifier } from './suffix.ts'
@@ -189,8 +190,6 @@ function yearFromString(text: string): number {
   return year + (year < 50 ? 2000 : 1900)
 }
 
-const MONTH_NAMES = ['jan', 'feb', 'mar', 'apr', 'may', 'jun', 'jul', 'aug', 'sep', 'oct', 'nov', 'dec']
-
 function evalMonth(state: FormatState): string {
   const text = read(state, 'Month')
   return text && pad2(monthFromString(text) || 1)
@@ -199,7 +198,7 @@ function evalMonth(state: FormatState): string {
 /** 1 to 12, or 0. */
 function monthFromString(text: string): number {
   const name = /[A-Za-z]+/.exec(text)?.[0]
-  if (name) return MONTH_NAMES.indexOf(name.slice(0, 3).toLowerCase()) + 1
+  if (name) return MONTH_KEYS.indexOf(name.slice(0, 3).toLowerCase()) + 1
   const number = Number(/\d+/.exec(text)?.[0] ?? 0)
   return number <= 12 ? number : 0
 }

@@ -91,7 +91,7 @@ export function expandComplexValue(value: FieldValue, lookup: MacroLookup): stri
   return text
 }
 
-const MONTH_KEYS = ['jan', 'feb', 'mar', 'apr', 'may', 'jun', 'jul', 'aug', 'sep', 'oct', 'nov', 'dec']
+export const MONTH_KEYS = ['jan', 'feb', 'mar', 'apr', 'may', 'jun', 'jul', 'aug', 'sep', 'oct', 'nov', 'dec']
 
 export const ENGLISH_MONTHS: readonly string[] = [
   'January',

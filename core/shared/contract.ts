@@ -59,6 +59,8 @@ export interface SortSpec {
   direction: 'asc' | 'desc'
 }
 
+export const DEFAULT_SORT: SortSpec[] = [{ key: 'citeKey', direction: 'asc' }]
+
 export interface PublicationQuery {
   documentId: string
   /** Absent, empty or the library group: all entries. */

@@ -30,14 +30,14 @@ export interface Desktop {
   /** The same, and nothing else happens in the main process meanwhile. */
   messageSync(box: MessageBox): number
   openDialog(o: {
-    parent?: DesktopWindow
+    parent?: DesktopWindow | undefined
     title: string
     filters?: Filter[]
     multiple?: boolean
     folder?: boolean
   }): Promise<string[]>
   saveDialog(o: {
-    parent?: DesktopWindow
+    parent?: DesktopWindow | undefined
     title: string
     defaultPath?: string
     filters: Filter[]
@@ -94,7 +94,7 @@ export interface DesktopWindow {
   onClosing(f: () => Promise<boolean>): Off
 }
 export interface MessageBox {
-  parent?: DesktopWindow
+  parent?: DesktopWindow | undefined
   kind: 'info' | 'warning' | 'error' | 'question'
   message: string
   detail?: string

@@ -5,7 +5,7 @@ import { homedir, tmpdir } from 'node:os'
 import { join, resolve } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { findBrowser, NO_BROWSER } from './browser.ts'
-import type { AppEvents, Desktop, DesktopWindow, MenuItem } from './desktop.ts'
+import type { Desktop, DesktopWindow, MenuItem } from './desktop.ts'
 import type { DialogTexts, Drawn } from './drawing.ts'
 import { folderAnswers } from './folders.ts'
 import { takeLock } from './instance.ts'
@@ -13,9 +13,9 @@ import { drawnMenu, type MenuActions } from './menu.ts'
 import { pageServer } from './pages.ts'
 import { recentFiles } from './recent.ts'
 import { pageScripts } from './scripts.ts'
+import { appSignals } from './signal.ts'
 import { fail, Stage } from './stage.ts'
 import * as system from './system.ts'
-import { Signal } from './windows.ts'
 
 export interface DesktopOptions {
   name: string
@@ -46,15 +46,7 @@ export function createDesktop(options: DesktopOptions): Desktop {
 
   const args = process.argv.slice(2)
   const locale = Intl.DateTimeFormat().resolvedOptions().locale
-  const events: { [K in keyof AppEvents]: Signal<AppEvents[K]> } = {
-    openFile: new Signal(),
-    openUrl: new Signal(),
-    secondInstance: new Signal(),
-    activate: new Signal(),
-    allClosed: new Signal(),
-    beforeQuit: new Signal(),
-    willQuit: new Signal(),
-  }
+  const events = appSignals()
   const recent = recentFiles(userData)
   const operations = new Map<string, (request: unknown, from: DesktopWindow) => unknown>()
   let quitting: Promise<void> | undefined

@@ -1,7 +1,7 @@
 // A desktop for tests, without a browser: it answers boxes and dialogs from what the test laid out, and keeps what
 // the program did. A box or dialog that no answer was laid out for fails the call.
 import type { AppEvents, Desktop, DesktopWindow, MenuItem, MessageBox, WindowOptions } from './desktop.ts'
-import { Signal } from './windows.ts'
+import { appSignals, Signal } from './signal.ts'
 
 export interface ScriptedWindow extends DesktopWindow {
   readonly options: WindowOptions
@@ -42,15 +42,7 @@ export interface ScriptedDesktop extends Desktop {
 }
 
 export function scriptedDesktop(given: Partial<Pick<Desktop, 'args' | 'paths' | 'platform'>> = {}): ScriptedDesktop {
-  const events: { [K in keyof AppEvents]: Signal<AppEvents[K]> } = {
-    openFile: new Signal(),
-    openUrl: new Signal(),
-    secondInstance: new Signal(),
-    activate: new Signal(),
-    allClosed: new Signal(),
-    beforeQuit: new Signal(),
-    willQuit: new Signal(),
-  }
+  const events = appSignals()
   const operations = new Map<string, (request: unknown, from: DesktopWindow) => unknown>()
   const windows: ScriptedWindow[] = []
   const byFocus: ScriptedWindow[] = []

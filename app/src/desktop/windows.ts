@@ -5,6 +5,7 @@ import { Channel, PageGone, SEND, type Context } from './channel.ts'
 import type { DesktopWindow, WindowOptions } from './desktop.ts'
 import type { Drawn, DrawnMenu } from './drawing.ts'
 import { addressesOf, isSamePage, ORIGIN, type Asker } from './pages.ts'
+import { Signal } from './signal.ts'
 
 /** The world of its own, beside the page's scripts, in which menus, boxes and the file dialog run. */
 export const DRAWN_WORLD = 'desktop'
@@ -43,17 +44,6 @@ interface PageEvents {
   'Page.frameClearedScheduledNavigation': { frameId: string }
   'Page.javascriptDialogOpening': { type: string }
   'Inspector.targetCrashed': void
-}
-
-export class Signal<T = void> {
-  readonly #listeners = new Set<(value: T) => void>()
-  add(listener: (value: T) => void): () => void {
-    this.#listeners.add(listener)
-    return () => void this.#listeners.delete(listener)
-  }
-  fire(value: T) {
-    for (const listener of this.#listeners) listener(value)
-  }
 }
 
 export class LayerWindow implements DesktopWindow, Asker {

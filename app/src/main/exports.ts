@@ -29,7 +29,7 @@ async function exportTo(
   const { desktop, windows } = shell
   const parent = windows.windowForDoc(documentId) ?? windows.focusedWindow()
   const path = await desktop.saveDialog({
-    ...(parent && { parent }),
+    parent,
     title: dialog.title,
     defaultPath: dialog.name,
     filters: [{ name: dialog.filter, extensions: [dialog.extension] }],
@@ -137,7 +137,7 @@ export async function exportFolderTree(
   const { desktop, store, windows } = shell
   const parent = windows.dialogParent()
   const [target] = await desktop.openDialog({
-    ...(parent && { parent }),
+    parent,
     title: t('dialog.exportFolderTitle'),
     folder: true,
   })
@@ -215,7 +215,7 @@ export async function cloneBibliography(shell: Shell): Promise<void> {
   const parent = windows.windowForDoc(documentId)
   const { path, displayName } = store.summarize(documentId)
   const target = await desktop.saveDialog({
-    ...(parent && { parent }),
+    parent,
     title: t('dialog.cloneTitle'),
     defaultPath: join(dirname(path), `${withoutBib(displayName)} copy.bib`),
     filters: [BIBTEX_FILES],

@@ -15,7 +15,7 @@ const ALL_FILES = { name: 'All Files', extensions: ['*'] }
 export async function showOpenDialog({ desktop, windows }: Shell): Promise<void> {
   const parent = windows.dialogParent()
   const [path] = await desktop.openDialog({
-    ...(parent && { parent }),
+    parent,
     title: t('dialog.openTitle'),
     filters: [BIBTEX_FILES, ALL_FILES],
   })
@@ -26,7 +26,7 @@ export async function newDocument(shell: Shell): Promise<void> {
   const { desktop, windows } = shell
   const parent = windows.dialogParent()
   const path = await desktop.saveDialog({
-    ...(parent && { parent }),
+    parent,
     title: t('dialog.newBibTitle'),
     defaultPath: 'Untitled.bib',
     filters: [BIBTEX_FILES],
@@ -137,7 +137,7 @@ export async function selectFromAux(shell: Shell, { documentId }: { documentId: 
   const { desktop, store, windows } = shell
   const parent = windows.dialogParent()
   const [path] = await desktop.openDialog({
-    ...(parent && { parent }),
+    parent,
     title: t('dialog.selectFromAuxTitle'),
     filters: [{ name: 'LaTeX aux', extensions: ['aux'] }, ALL_FILES],
   })

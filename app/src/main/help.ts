@@ -17,6 +17,7 @@ import type { DesktopWindow } from '../desktop/desktop.ts'
 import { secondaryWindowCsp } from './contentRules.ts'
 import { t } from './settings.ts'
 import { report, reportFailure, type Shell } from './shell.ts'
+import { escapeAttr as escapeHtml } from './store/notes.ts'
 
 for (const [name, language] of Object.entries({ bash, css, javascript, json, typescript, xml }))
   hljs.registerLanguage(name, language)
@@ -84,9 +85,6 @@ function attribute(name: string, tags: string[]) {
   return Object.fromEntries(tags.map(tag => [tag, [name]]))
 }
 
-export const escapeCode = (text: string): string =>
-  text.replaceAll('&', '&amp;').replaceAll('<', '&lt;').replaceAll('>', '&gt;')
-
 export const slugifyHeading = (text: string): string =>
   text
     .replaceAll('`', '')
@@ -100,7 +98,7 @@ export function chapterMarked(chapter: string, used: Map<string, number>): Marke
   return new Marked({
     renderer: {
       code({ text, lang = '' }) {
-        if (!hljs.getLanguage(lang)) return `<pre><code>${escapeCode(text)}</code></pre>\n`
+        if (!hljs.getLanguage(lang)) return `<pre><code>${escapeHtml(text)}</code></pre>\n`
         const { value } = hljs.highlight(text, { language: lang })
         return `<pre><code class="hljs language-${lang}">${value}</code></pre>\n`
       },
@@ -137,7 +135,7 @@ export function renderChapter(folder: string, file: string): { id: string; title
 export function buildHelpHtml(folder: string): string {
   const files = readdirSync(folder).filter(name => /^\d.*\.md$/.test(name))
   const chapters = files.toSorted().map(file => renderChapter(folder, file))
-  const contents = chapters.map(({ id, title }) => `<a href="#${id}">${escapeCode(title)}</a>`).join('\n')
+  const contents = chapters.map(({ id, title }) => `<a href="#${id}">${escapeHtml(title)}</a>`).join('\n')
   const body = chapters.map(({ id, html }) => `<section id="${id}">\n${html}</section>`).join('\n<hr>\n')
   return `<!doctype html>
 <html lang="en">

@@ -50,10 +50,6 @@ export function handlers(shell: Shell): Handlers {
     if (!prepared) setTimeout(() => prepareStyle(getSettings().defaultCiteStyle), FIRST_ROWS_MS).unref()
     prepared = true
   }
-  const parent = () => {
-    const window = windows.dialogParent()
-    return window ? { parent: window } : {}
-  }
   const unchanged = (documentId: string, itemId: string) => ({
     dirty: store.isDirty(documentId),
     affectedItemId: itemId,
@@ -126,12 +122,16 @@ export function handlers(shell: Shell): Handlers {
     addAttachment: async ({ documentId, itemId, paths }) => {
       const chosen = paths?.length
         ? paths
-        : await desktop.openDialog({ ...parent(), title: t('dialog.addAttachmentTitle'), multiple: true })
+        : await desktop.openDialog({
+            parent: windows.dialogParent(),
+            title: t('dialog.addAttachmentTitle'),
+            multiple: true,
+          })
       return chosen.length ? store.addAttachments(documentId, itemId, chosen) : unchanged(documentId, itemId)
     },
     removeAttachment: ({ documentId, itemId, field }) => store.removeAttachment(documentId, itemId, field),
     relocateAttachment: async ({ documentId, itemId, field }) => {
-      const [path] = await desktop.openDialog({ ...parent(), title: t('dialog.locateFileTitle') })
+      const [path] = await desktop.openDialog({ parent: windows.dialogParent(), title: t('dialog.locateFileTitle') })
       return path ? store.relocateAttachment(documentId, itemId, field, path) : unchanged(documentId, itemId)
     },
     findBrokenLinks: ({ documentId }) => ({ links: store.findBrokenLinks(documentId) }),
@@ -152,7 +152,7 @@ export function handlers(shell: Shell): Handlers {
     importFiles: ({ documentId, paths }) => store.importFiles(documentId, paths),
     importDialog: async ({ documentId }) => {
       const paths = await desktop.openDialog({
-        ...parent(),
+        parent: windows.dialogParent(),
         title: t('dialog.importTitle'),
         multiple: true,
         filters: [
@@ -195,7 +195,11 @@ export function handlers(shell: Shell): Handlers {
     },
     previewPanel: request => store.previewPanel(request),
     chooseFolder: async () => {
-      const [path] = await desktop.openDialog({ ...parent(), title: t('dialog.chooseRezazuTitle'), folder: true })
+      const [path] = await desktop.openDialog({
+        parent: windows.dialogParent(),
+        title: t('dialog.chooseRezazuTitle'),
+        folder: true,
+      })
       return { path: path ?? null }
     },
   }

@@ -13,11 +13,11 @@ export interface Shell {
   readonly buildMenu: () => void
 }
 
-type Box = Pick<MessageBox, 'message' | 'detail'> & { parent?: DesktopWindow | undefined }
+type Box = Pick<MessageBox, 'message' | 'detail' | 'parent'>
 
 /** Tells something with one button; nothing waits for it. */
-export function report({ desktop }: Shell, kind: 'info' | 'warning' | 'error', { parent, ...box }: Box): void {
-  void desktop.message({ kind, ...box, ...(parent && { parent }), buttons: [t('dialog.ok')], default: 0, cancel: 0 })
+export function report({ desktop }: Shell, kind: 'info' | 'warning' | 'error', box: Box): void {
+  void desktop.message({ kind, ...box, buttons: [t('dialog.ok')], default: 0, cancel: 0 })
 }
 
 export const reportFailure = (shell: Shell, message: string, failure: unknown, parent?: DesktopWindow): void =>
@@ -26,8 +26,8 @@ export const reportFailure = (shell: Shell, message: string, failure: unknown, p
 /** Asks a question; answers the index of the chosen button. */
 export const ask = (
   { desktop }: Shell,
-  { parent, ...box }: Box & Pick<MessageBox, 'buttons' | 'default' | 'cancel'>,
-): Promise<number> => desktop.message({ kind: 'warning', ...box, ...(parent && { parent }) })
+  box: Box & Pick<MessageBox, 'buttons' | 'default' | 'cancel'>,
+): Promise<number> => desktop.message({ kind: 'warning', ...box })
 
 export const messageOf = (failure: unknown): string => (failure instanceof Error ? failure.message : String(failure))
 

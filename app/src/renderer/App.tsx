@@ -1,11 +1,12 @@
 // The library window: its panes, what it imports by dropping and pasting, saving by itself, and the main process's
 // notices.
 
-import { useEffect, useRef, useState, type DragEvent } from 'react'
+import { useEffect, type DragEvent } from 'react'
 import type { MenuCommand } from '#core/shared/contract.ts'
 import { BatchBar, BottomPanel, Footer, Header, RightPane, Splitter, Toolbar, Welcome, useSplitter } from './frame.tsx'
 import { autosave } from './autosave.ts'
 import { GroupsSidebar } from './GroupsSidebar.tsx'
+import { useHeldOver } from './heldOver.ts'
 import { blurFocused, dispatchMenuCommand } from './menuCommands.ts'
 import { PublicationsTable } from './PublicationsTable.tsx'
 import { errorMessage, useStore, useStoreApi, useT, type Store } from './store.ts'
@@ -78,23 +79,13 @@ async function importDrop(store: Store, data: DataTransfer): Promise<void> {
 /** Drop handlers for one area, and whether files are held over it. */
 function useDropImport() {
   const store = useStoreApi()
-  const depth = useRef(0)
-  const [over, setOver] = useState(false)
-  const end = () => {
-    depth.current = 0
-    setOver(false)
-  }
+  const { over, enter, leave, end } = useHeldOver()
   return {
     over,
     handlers: {
-      onDragEnter: (event: DragEvent) => {
-        depth.current++
-        if (event.dataTransfer.types.includes('Files')) setOver(true)
-      },
+      onDragEnter: (event: DragEvent) => enter(event.dataTransfer.types.includes('Files')),
       onDragOver: (event: DragEvent) => event.preventDefault(),
-      onDragLeave: () => {
-        if (--depth.current <= 0) end()
-      },
+      onDragLeave: leave,
       onDrop: (event: DragEvent) => {
         event.preventDefault()
         end()

@@ -2,7 +2,7 @@
 // main process; here lives only which rows are open, renamed or asked about.
 
 import { useVirtualizer, defaultRangeExtractor, type Range } from '@tanstack/react-virtual'
-import { memo, useEffect, useMemo, useRef, useState, type DragEvent, type KeyboardEvent, type MouseEvent } from 'react'
+import { useEffect, useMemo, useRef, useState, type DragEvent, type KeyboardEvent, type MouseEvent } from 'react'
 import type { GroupCommand, GroupNode } from '#core/shared/contract.ts'
 import { ContextMenu, type ContextMenuItem, type MenuPoint } from './ContextMenu.tsx'
 import { Icon, type IconName } from './icons.tsx'
@@ -230,33 +230,24 @@ export function GroupsSidebar({ width }: { width: number }) {
   return (
     <nav className="tq-sidebar" aria-label={t('sidebar.groups')} style={{ width }}>
       <div className="tq-panebar">
-        <button
-          className="tq-btn tq-btn--quiet tq-btn--small"
+        <NewButton
+          icon="plus"
           title={t('sidebar.newStaticGroup')}
-          aria-label={t('sidebar.group')}
+          label={t('sidebar.group')}
           onClick={() => void newStatic()}
-        >
-          <Icon name="plus" />
-          <span className="tq-cut">{t('sidebar.group')}</span>
-        </button>
-        <button
-          className="tq-btn tq-btn--quiet tq-btn--small"
+        />
+        <NewButton
+          icon="smartGroup"
           title={t('sidebar.newSmartGroup')}
-          aria-label={t('sidebar.smart')}
+          label={t('sidebar.smart')}
           onClick={() => setSmartDialog({})}
-        >
-          <Icon name="smartGroup" />
-          <span className="tq-cut">{t('sidebar.smart')}</span>
-        </button>
-        <button
-          className="tq-btn tq-btn--quiet tq-btn--small"
+        />
+        <NewButton
+          icon="folder"
           title={t('sidebar.newFolder')}
-          aria-label={t('sidebar.folder')}
+          label={t('sidebar.folder')}
           onClick={() => void newFolder()}
-        >
-          <Icon name="folder" />
-          <span className="tq-cut">{t('sidebar.folder')}</span>
-        </button>
+        />
       </div>
       <div className="tq-sidebar__list" role="tree" ref={list} onKeyDown={onKeyDown}>
         <div style={{ position: 'relative', height: virtual.getTotalSize() }}>
@@ -292,13 +283,33 @@ export function GroupsSidebar({ width }: { width: number }) {
   )
 }
 
+function NewButton({
+  icon,
+  title,
+  label,
+  onClick,
+}: {
+  icon: IconName
+  title: string
+  /** Gives way to the icon in a narrow pane. */
+  label: string
+  onClick: () => void
+}) {
+  return (
+    <button className="tq-btn tq-btn--quiet tq-btn--small" title={title} aria-label={label} onClick={onClick}>
+      <Icon name={icon} />
+      <span className="tq-cut">{label}</span>
+    </button>
+  )
+}
+
 interface RowAction {
   icon: IconName
   title: string
   run: () => void
 }
 
-const GroupRow = memo(function GroupRow(props: {
+function GroupRow(props: {
   group: GroupNode
   depth: number
   open: boolean | undefined
@@ -400,7 +411,7 @@ const GroupRow = memo(function GroupRow(props: {
       )}
     </div>
   )
-})
+}
 
 /** The row under a button is neither selected nor renamed by pressing it. */
 const stopping = (run: (event: MouseEvent) => void) => (event: MouseEvent) => {

@@ -12,7 +12,7 @@ import {
   type ReactNode,
 } from 'react'
 import { splitGroupFieldValue } from '#core/groups/conditions.ts'
-import { sharedTypeManager } from '#core/model/types.ts'
+import { fieldKindOf } from '#core/model/fieldKind.ts'
 import type { FieldKind, FieldView } from '#core/shared/contract.ts'
 import { Icon } from './icons.tsx'
 import { useStore, useT } from './store.ts'
@@ -24,13 +24,7 @@ const NO_AUTOCOMPLETE_FIELDS = new Set(
 const LONG_VALUE = 60
 
 /** The kind of a field that the entry lacks; that of its own fields comes with them. */
-export function fieldEditorKind(name: string): FieldKind {
-  const field = name.trim()
-  if (field.toLowerCase() === 'keywords') return 'keywords'
-  if (sharedTypeManager.isRatingField(field)) return 'rating'
-  if (sharedTypeManager.isBooleanField(field)) return 'boolean'
-  return sharedTypeManager.isTriStateField(field) ? 'triState' : 'plain'
-}
+export const fieldEditorKind = (name: string): FieldKind => fieldKindOf(name.trim())
 
 export function triStateUi(stored: string): '' | '0' | '2' {
   const value = stored.trim().toLowerCase()

@@ -34,8 +34,7 @@ export function Welcome() {
 export function Header() {
   const t = useT()
   const name = useStore(state => state.displayName)
-  // As many as there were when the library was opened, until its groups have been counted.
-  const count = useStore(state => state.groups.find(group => group.kind === 'library')?.count ?? state.itemCount)
+  const count = useStore(state => state.itemCount)
   const warnings = useStore(state => state.warnings)
   const saving = useStore(state => state.saving)
   const dirty = useStore(state => state.dirty)

@@ -1,9 +1,7 @@
 // Which rows a window shows and which of them a click or a key selects. Pure: the store keeps the state.
 
-import type { PublicationRow, SortSpec } from '#core/shared/contract.ts'
+import { DEFAULT_SORT, type PublicationRow, type SortSpec } from '#core/shared/contract.ts'
 import { parseSearchQuery, type SearchToken } from '#core/shared/searchQuery.ts'
-
-export const DEFAULT_SORT: SortSpec[] = [{ key: 'citeKey', direction: 'asc' }]
 
 /** True when every token's words stand in the text, side by side. */
 export function searchTokensMatch(text: string, tokens: SearchToken[]): boolean {

@@ -2,7 +2,7 @@
 // an entry's files.
 
 import { createRoot } from 'react-dom/client'
-import type { FileRef } from '#core/shared/contract.ts'
+import type { FileRef, ItemDetail } from '#core/shared/contract.ts'
 import { FloatingMenu } from './ContextMenu.tsx'
 import { Icon } from './icons.tsx'
 import { hasMath, typesetMath } from './math.tsx'
@@ -13,6 +13,8 @@ import { getStore, tNow } from './store.ts'
 export function openExternal(target: string, kind: 'url' | 'file'): void {
   globalThis.tomarel.openExternal({ target, kind }).catch(() => {})
 }
+
+export const attachedFiles = ({ files }: ItemDetail): FileRef[] => files.filter(file => file.kind === 'file')
 
 export const openFile = ({ url, kind }: FileRef): void => openExternal(url, kind)
 
@@ -54,7 +56,7 @@ async function filesAt(element: Element): Promise<FileRef[]> {
   const itemId = element.closest<HTMLElement>('[data-item]')?.dataset.item ?? detail?.id
   if (!documentId || !itemId) return []
   const shown = detail?.id === itemId ? detail : await globalThis.tomarel.getItemDetail({ documentId, itemId })
-  return shown.files.filter(file => file.kind === 'file')
+  return attachedFiles(shown)
 }
 
 type Mark = 'remove-thumb' | 'open-url' | 'open-file' | 'cite' | 'open-files' | 'tab' | 'action'

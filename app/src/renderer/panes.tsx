@@ -1,8 +1,9 @@
 // What a window shows of one entry or of several: the editable pane of the editor window, the panels beside and below
 // the table.
 
-import { useLayoutEffect, useRef, useState, type DragEvent } from 'react'
+import { useLayoutEffect, useRef, type DragEvent } from 'react'
 import type { ItemDetail } from '#core/shared/contract.ts'
+import { useHeldOver } from './heldOver.ts'
 import { Icon } from './icons.tsx'
 import { MathText } from './math.tsx'
 import { hydratePanel } from './panel.tsx'
@@ -17,8 +18,6 @@ import {
   reachLinks,
 } from './sections.tsx'
 import { useStore, useStoreApi, useT } from './store.ts'
-
-const attachedFiles = (detail: ItemDetail) => detail.files.filter(file => file.kind === 'file')
 
 /** The loaded detail, when it is that of the primary entry. */
 function useDetail(): { detail: ItemDetail | undefined; selected: boolean; loading: boolean } {
@@ -36,7 +35,7 @@ export function DetailPane() {
   return (
     <div className="tq-entry">
       <div className="tq-entry__preview">
-        {detail.previewHtml && <PreviewCard html={detail.previewHtml} files={attachedFiles(detail)} />}
+        <PreviewCard detail={detail} />
         <CitationBlock detail={detail} />
       </div>
       <div className="tq-entry__form">
@@ -68,8 +67,7 @@ export function ViewPane() {
   const several = useStore(state => state.selectedIds.length > 1)
   const multiHtml = useStore(state => state.multiPanel?.detailsHtml)
   const { detail, selected, loading } = useDetail()
-  const depth = useRef(0)
-  const [over, setOver] = useState(false)
+  const { over, enter, leave, end } = useHeldOver()
 
   if (several)
     return (
@@ -78,10 +76,6 @@ export function ViewPane() {
       </div>
     )
 
-  const end = () => {
-    depth.current = 0
-    setOver(false)
-  }
   /** Handles the drag here, not in the window around the pane. */
   const files = (event: DragEvent) => {
     if (!event.dataTransfer.types.includes('Files')) return false
@@ -99,15 +93,13 @@ export function ViewPane() {
     <div
       className={`tq-detail${over ? ' tq-detail--dropping' : ''}`}
       onDragEnter={event => {
-        if (!files(event)) return
-        depth.current++
-        setOver(true)
+        if (files(event)) enter(true)
       }}
       onDragOver={event => {
         if (files(event)) event.dataTransfer.dropEffect = 'copy'
       }}
       onDragLeave={event => {
-        if (files(event) && --depth.current <= 0) end()
+        if (files(event)) leave()
       }}
       onDrop={event => {
         if (!files(event)) return
@@ -144,7 +136,7 @@ function PlainView({ detail }: { detail: ItemDetail }) {
           {t('view.edit')}
         </button>
       </div>
-      {detail.previewHtml && <PreviewCard html={detail.previewHtml} files={attachedFiles(detail)} />}
+      <PreviewCard detail={detail} />
       <CitationBlock detail={detail} />
       <ReadOnlyFields detail={detail} />
       <NotesSection detail={detail} readOnly />

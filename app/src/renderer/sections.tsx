@@ -7,7 +7,7 @@ import { CodeEditor } from './lazyEditor.tsx'
 import { FieldRow, NewFieldRow, fieldEditorKind, useDraft } from './fields.tsx'
 import { Icon } from './icons.tsx'
 import { hasMath, typesetMath } from './math.tsx'
-import { clickMarked, openFile, openFilesMenu } from './panel.tsx'
+import { attachedFiles, clickMarked, openFile, openFilesMenu } from './panel.tsx'
 import { citeStyleLabel, useStore, useT } from './store.ts'
 import { ENTRY_TYPES } from './tables.ts'
 
@@ -45,14 +45,15 @@ function RenderedHtml({
   return <div ref={host} className={className} onClick={event => onClick(event.nativeEvent)} onKeyDown={pressLink} />
 }
 
-export function PreviewCard({ html, files = [] }: { html: string; files?: FileRef[] }) {
+export function PreviewCard({ detail }: { detail: ItemDetail }) {
+  if (!detail.previewHtml) return null
   return (
     <RenderedHtml
       className="tq-preview"
-      html={html}
+      html={detail.previewHtml}
       onClick={event => {
         const mark = (event.target as Element).closest('[data-open-url], [data-open-files]')
-        if (mark?.hasAttribute('data-open-files')) openFilesMenu(mark, files)
+        if (mark?.hasAttribute('data-open-files')) openFilesMenu(mark, attachedFiles(detail))
         else clickMarked(event, ['open-url'])
       }}
     />
@@ -307,7 +308,7 @@ function NotesEditor({ stored, save }: { stored: string; save: (text: string) =>
 export function Attachments({ detail, readOnly = false }: { detail: ItemDetail; readOnly?: boolean }) {
   const t = useT()
   const addAttachment = useStore(state => state.addAttachment)
-  const files = detail.files.filter(file => file.kind === 'file')
+  const files = attachedFiles(detail)
   const links = detail.files.filter(file => file.kind === 'url')
   return (
     <section>

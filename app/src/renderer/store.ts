@@ -9,6 +9,7 @@ import { useStore as useZustand } from 'zustand'
 import { createStore as createZustand, type StoreApi } from 'zustand/vanilla'
 import {
   CITATION_STYLES,
+  DEFAULT_SORT,
   type BatchOp,
   type Bytes,
   type CslStyleDescriptor,
@@ -28,7 +29,7 @@ import {
 import { makeT, resolveLocale, type Translate } from '#core/shared/i18n.ts'
 import { DEFAULT_SETTINGS, type LayoutSettings, type Settings } from '#core/shared/settings.ts'
 import type { Tomarel } from '../bridge/bridge.ts'
-import { DEFAULT_SORT, nextSort, rangeBetween, visibleRows } from './listing.ts'
+import { nextSort, rangeBetween, visibleRows } from './listing.ts'
 import { serviceActions, type ServiceActions } from './storeServices.ts'
 
 export interface OaLookupState {
@@ -314,7 +315,8 @@ function coreActions(tools: ActionTools, endRuns: () => void): CoreActions {
         const { documentId } = get()
         if (!documentId) return
         const { groups } = await bridge.listGroups({ documentId })
-        set({ groups, selectedGroupId: get().selectedGroupId ?? findDefaultGroupId(groups) })
+        const itemCount = groups.find(group => group.kind === 'library')?.count ?? get().itemCount
+        set({ groups, itemCount, selectedGroupId: get().selectedGroupId ?? findDefaultGroupId(groups) })
       }, undefined),
 
     async loadPublications() {

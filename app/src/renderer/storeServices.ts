@@ -145,13 +145,13 @@ export function serviceActions({ bridge, get, set, attempt, reloadDetail }: Acti
 
     consolidateLinkedFiles: () =>
       onDocument(async documentId => {
-        const { selectedIds, selectedItemId } = get()
+        const { selectedIds } = get()
         const scope = selectedIds.length > 1 ? { itemIds: selectedIds } : {}
         const { moved, dirty } = await bridge.consolidateLinkedFiles({ documentId, ...scope })
         set({ dirty })
         if (moved === 0) return
         await get().loadPublications()
-        if (selectedItemId) await get().loadDetail(selectedItemId)
+        await reloadDetail()
       }, undefined),
 
     findBrokenLinks: () =>
@@ -180,7 +180,6 @@ export function serviceActions({ bridge, get, set, attempt, reloadDetail }: Acti
     async afterImport({ dirty, summary, addedIds, warnings, review }) {
       set({ dirty, selectedGroupId: undefined, importSummary: summary ?? null })
       await reloadLibrary()
-      set({ itemCount: get().total })
       if (addedIds[0] !== undefined) await get().selectItem(addedIds[0])
       if (warnings.length) set({ error: warnings.join('; ') })
       if (review?.items.length)

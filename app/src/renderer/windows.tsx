@@ -1,6 +1,6 @@
 // The two windows that work on one entry: its editor, and its notes beside a small card.
 
-import { useEffect, useEffectEvent, useRef, useState } from 'react'
+import { useEffect, useEffectEvent, useRef, useState, type ReactNode } from 'react'
 import { CodeEditor } from './lazyEditor.tsx'
 import { blurFocused } from './menuCommands.ts'
 import { DetailPane } from './panes.tsx'
@@ -41,24 +41,16 @@ export function EditorWindow(target: Target) {
   const t = useT()
   useEntry(target, true)
   const key = useStore(state => state.detail?.citeKey)
-  const error = useStore(state => state.error)
   useEffect(() => {
     document.title = key ? t('editor.docTitle', { key }) : t('editor.docTitleEmpty')
   }, [t, key])
   return (
     <div className="tq-app tq-editorwin">
-      <header className="tq-header">
+      <Top>
         <span>
           {t('editor.editing')} · <code className="tq-header__name">{key ?? '…'}</code>
         </span>
-        <span className="tq-gap" />
-        <CloseButton />
-      </header>
-      {error && (
-        <div className="tq-error" role="alert">
-          {error}
-        </div>
-      )}
+      </Top>
       <div className="tq-editorwin__body tq-editorwin__body--split">
         <DetailPane />
       </div>
@@ -66,18 +58,31 @@ export function EditorWindow(target: Target) {
   )
 }
 
-function CloseButton() {
+/** What stands above the entry: `children` name it, and a failure is told below them. */
+function Top({ children }: { children: ReactNode }) {
   const t = useT()
+  const error = useStore(state => state.error)
   return (
-    <button
-      className="tq-btn tq-btn--small"
-      onClick={() => {
-        blurFocused()
-        close()
-      }}
-    >
-      {t('common.close')}
-    </button>
+    <>
+      <header className="tq-header">
+        {children}
+        <span className="tq-gap" />
+        <button
+          className="tq-btn tq-btn--small"
+          onClick={() => {
+            blurFocused()
+            close()
+          }}
+        >
+          {t('common.close')}
+        </button>
+      </header>
+      {error && (
+        <div className="tq-error" role="alert">
+          {error}
+        </div>
+      )}
+    </>
   )
 }
 
@@ -89,7 +94,6 @@ export function AnnotationWindow(target: Target) {
   const store = useStoreApi()
   useEntry(target, false)
   const loaded = useStore(state => state.detail)
-  const error = useStore(state => state.error)
   const detail = loaded?.id === itemId ? loaded : undefined
 
   /** The text last given to the editor; none until the entry has loaded. */
@@ -137,27 +141,20 @@ export function AnnotationWindow(target: Target) {
 
   return (
     <div className="tq-app tq-annowin">
-      <header className="tq-header">
+      <Top>
         <span>
           {t('annotation.editing')} · <code className="tq-header__name">{detail?.citeKey ?? '…'}</code>
         </span>
         <span className="tq-header__count" role="status">
           {status !== 'idle' && t(status === 'saving' ? 'annotation.saving' : 'annotation.saved')}
         </span>
-        <span className="tq-gap" />
-        <CloseButton />
-      </header>
-      {error && (
-        <div className="tq-error" role="alert">
-          {error}
-        </div>
-      )}
+      </Top>
       <div className="tq-annowin__body">
         {detail && base !== undefined ? (
           <>
             <div className="tq-annowin__card">
               {detail.previewHtml ? (
-                <PreviewCard html={detail.previewHtml} files={detail.files.filter(file => file.kind === 'file')} />
+                <PreviewCard detail={detail} />
               ) : (
                 <div className="tq-preview tq-mono">{detail.citeKey}</div>
               )}

@@ -4,6 +4,7 @@
  */
 import { constants, copyFileSync, existsSync, mkdirSync, renameSync, rmSync } from 'node:fs'
 import { basename, dirname, extname, join, parse, resolve } from 'node:path'
+import { TMRL_FILE_RE } from '#core/bibtex/attachment.ts'
 import type { TmrlFilePlist } from '#core/bibtex/attachment.ts'
 import { filingPath } from '#core/formats/format.ts'
 import type { BibItem } from '#core/model/item.ts'
@@ -17,7 +18,6 @@ import {
   removeAttachmentField,
   setAttachment,
   storedPath,
-  TMRL_FILE_RE,
 } from './files.ts'
 import { itemOf } from './state.ts'
 import type { DocumentState, StoreContext } from './state.ts'

@@ -5,6 +5,7 @@
 import { constants, copyFileSync, existsSync, mkdirSync } from 'node:fs'
 import { basename, dirname, resolve } from 'node:path'
 import { pathToFileURL } from 'node:url'
+import { TMRL_FILE_RE } from '#core/bibtex/attachment.ts'
 import { parse } from '#core/bibtex/read.ts'
 import { serialize } from '#core/bibtex/write.ts'
 import type { BibItem } from '#core/model/item.ts'
@@ -13,10 +14,10 @@ import { encodeBib } from './encodings.ts'
 import {
   attachedFilePath,
   documentFolder,
+  FILE_SCHEME_RE,
   rebasedAttachments,
   setAttachment,
   storedPath,
-  TMRL_FILE_RE,
   URL_FIELDS_LOCAL,
 } from './files.ts'
 import { sameFile } from './sameFile.ts'
@@ -83,7 +84,7 @@ export function cloneDocument(
         const url = item.stringValueOfField(field).trim()
         const source = linkedPath(state, url)
         const copied = url && existsSync(source) ? copy(item, source) : undefined
-        const scheme = /^file:\/\/(?:localhost)?/i.exec(url)?.[0]
+        const scheme = FILE_SCHEME_RE.exec(url)?.[0]
         if (copied) item.setField(field, scheme ? scheme + pathToFileURL(copied).pathname : resolve(copied))
       }
     }

@@ -167,11 +167,15 @@ interface CiteKeyChanges {
 /** Makes the entries' cite keys anew, each one different from all others as far as the format allows. */
 export function regenerateKeysFor(
   state: DocumentState,
-  { editConfig }: StoreContext,
+  context: StoreContext,
   items: readonly BibItem[],
 ): CiteKeyChanges {
-  const isTaken = (key: string) => itemForCiteKey(state, key) !== undefined
-  return changeCiteKeys(state, items, item => generateCiteKey(editConfig.citeKeyFormat, item, isTaken))
+  return changeCiteKeys(state, items, item => formattedCiteKey(state, context, item))
+}
+
+/** The key that the user's format gives the entry. */
+export function formattedCiteKey(state: DocumentState, { editConfig }: StoreContext, item: BibItem): string {
+  return generateCiteKey(editConfig.citeKeyFormat, item, key => itemForCiteKey(state, key) !== undefined)
 }
 
 function changeCiteKeys(

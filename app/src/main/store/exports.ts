@@ -1,11 +1,12 @@
 // Entries as text for other programs: BibTeX, RIS, CSV, an HTML page, and whatever a user's template makes of them.
 
+import { TMRL_FILE_RE } from '#core/bibtex/attachment.ts'
 import { serializeEntry } from '#core/bibtex/write.ts'
 import { BibItem } from '#core/model/item.ts'
 import { sharedTypeManager } from '#core/model/types.ts'
 import type { ExportFormat } from '#core/shared/contract.ts'
 import { detexify } from '#core/tex/tex.ts'
-import { TMRL_FILE_RE } from './files.ts'
+import { splitList } from './fields.ts'
 import { compileTemplate } from './panels.ts'
 import { serializeDocument } from './saving.ts'
 import type { DocumentState } from './state.ts'
@@ -17,13 +18,7 @@ const disp = (item: BibItem, field: string): string =>
 const either = (item: BibItem, ...fields: string[]): string =>
   fields.map(field => disp(item, field)).find(Boolean) ?? ''
 
-const pieces = (text: string, separator: RegExp): string[] =>
-  text
-    .split(separator)
-    .map(piece => piece.trim())
-    .filter(Boolean)
-
-const authorList = (item: BibItem, field = 'Author'): string[] => pieces(disp(item, field), /\s+and\s+/i)
+const authorList = (item: BibItem, field = 'Author'): string[] => splitList(disp(item, field), /\s+and\s+/i)
 
 // ---- Templates
 
@@ -144,7 +139,7 @@ export function exportRis(items: readonly BibItem[]): string {
       ['DO', disp(item, 'Doi')],
       ['UR', disp(item, 'Url')],
       ['AB', disp(item, 'Abstract')],
-      ...pieces(disp(item, 'Keywords'), /[,;]/).map((keyword): [string, string] => ['KW', keyword]),
+      ...splitList(disp(item, 'Keywords')).map((keyword): [string, string] => ['KW', keyword]),
       ['ID', item.citeKey],
     ]
     return [...tags.filter(([, value]) => value).map(([tag, value]) => `${tag}  - ${value}`), 'ER  - ', '']

@@ -2,10 +2,10 @@
  * Changing one field of an entry with all that hangs on it: the record of an attached file, and the second field that
  * can hold the same note or abstract.
  */
-import { decodeTmrlFile, tmrlFileKey } from '#core/bibtex/attachment.ts'
+import { decodeTmrlFile, tmrlFileKey, TMRL_FILE_RE } from '#core/bibtex/attachment.ts'
 import type { BibItem } from '#core/model/item.ts'
 import { fieldKey } from '#core/model/types.ts'
-import { setAttachment, TMRL_FILE_RE } from './files.ts'
+import { setAttachment } from './files.ts'
 import { ABSTRACT_COMPRESSED_FIELD, ABSTRACT_FIELD, ANNOTATION_FIELD, COMPRESSED_FIELD } from './notes.ts'
 import type { DocumentState } from './state.ts'
 
@@ -39,10 +39,10 @@ export function keywordsOf(item: BibItem): string[] {
   return splitList(item.stringValueOfField('Keywords'))
 }
 
-/** The pieces between commas and semicolons. */
-export function splitList(text: string): string[] {
+/** The pieces between commas and semicolons, or between others. */
+export function splitList(text: string, separator = /[,;]/): string[] {
   return text
-    .split(/[,;]/)
+    .split(separator)
     .map(piece => piece.trim())
     .filter(Boolean)
 }

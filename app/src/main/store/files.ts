@@ -6,17 +6,14 @@ import { dirname, isAbsolute, relative, resolve, sep } from 'node:path'
 import type { BibItem } from '#core/model/item.ts'
 import type { BibLibrary } from '#core/bibtex/read.ts'
 import type { FileRef } from '#core/shared/contract.ts'
-import { encodeTmrlFile, relativePathOf, tmrlFileKey } from '#core/bibtex/attachment.ts'
+import { encodeTmrlFile, relativePathOf, TMRL_FILE_RE, tmrlFileKey } from '#core/bibtex/attachment.ts'
 import type { TmrlFilePlist } from '#core/bibtex/attachment.ts'
-
-/** Names of managed attachment fields; the group is the number. */
-export const TMRL_FILE_RE = /^tmrl-file-(\d+)$/i
 
 /** Lower-case names of the fields that hold a local path, with or without "file://", and of those that hold a link. */
 export const URL_FIELDS_LOCAL: ReadonlySet<string> = new Set(['local-url', 'local-file', 'file'])
 export const URL_FIELDS_REMOTE: ReadonlySet<string> = new Set(['url', 'doi'])
 
-const FILE_SCHEME_RE = /^file:\/\/(localhost)?/i
+export const FILE_SCHEME_RE = /^file:\/\/(localhost)?/i
 
 /** Each file and link of the entry once, managed attachments first. */
 export function itemFiles(item: BibItem, library: BibLibrary, documentPath: string): FileRef[] {

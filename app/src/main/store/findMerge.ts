@@ -1,5 +1,5 @@
 /** Find and replace, the search for duplicates, and merging several entries into one. */
-import { tmrlFileKey } from '#core/bibtex/attachment.ts'
+import { tmrlFileKey, TMRL_FILE_RE } from '#core/bibtex/attachment.ts'
 import { equivalenceKey, itemsEquivalent } from '#core/model/equivalence.ts'
 import type { BibItem } from '#core/model/item.ts'
 import { fieldKey, sharedTypeManager } from '#core/model/types.ts'
@@ -7,7 +7,7 @@ import type { DuplicateGroup, FindReplaceMatch, FindReplaceRequest, FindReplaceR
 import { toDisplay } from '#core/tex/display.ts'
 import { balanceBraces } from '#core/tex/tex.ts'
 import { keywordsOf, otherForm } from './fields.ts'
-import { nextTmrlFileIndex, setAttachment, TMRL_FILE_RE } from './files.ts'
+import { nextTmrlFileIndex, setAttachment } from './files.ts'
 import { membersOf } from './listing.ts'
 import { ABSTRACT_COMPRESSED_FIELD, COMPRESSED_FIELD, decodeReadable, encodeReadable } from './notes.ts'
 import { itemOf, removeItems } from './state.ts'

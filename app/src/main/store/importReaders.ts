@@ -2,18 +2,13 @@
 // not known are passed over.
 
 import { XMLParser, XMLValidator } from 'fast-xml-parser'
+import { splitList } from './fields.ts'
 
 export interface ImportRecord {
   entryType: string
   /** By BibTeX field name. */
   fields: Record<string, string>
 }
-
-const pieces = (text: string): string[] =>
-  text
-    .split(/[;,]/)
-    .map(piece => piece.trim())
-    .filter(Boolean)
 
 const typeIn = (table: Record<string, string>, label: string): string =>
   Object.hasOwn(table, label) ? table[label]! : 'misc'
@@ -172,7 +167,7 @@ const ENDNOTE_TAGS: Record<string, (draft: Draft, value: string) => void> = {
   ),
   A: (draft, value) => draft.add('Author', value),
   E: (draft, value) => draft.add('Editor', value),
-  K: (draft, value) => draft.add('Keywords', ...pieces(value)),
+  K: (draft, value) => draft.add('Keywords', ...splitList(value)),
   D: (draft, value) => draft.set('Year', lastYear(value)),
   P: (draft, value) => draft.set('Pages', normPages(value)),
   R: (draft, value) => draft.set('Doi', withoutDoiPrefix(value)),

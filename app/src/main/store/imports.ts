@@ -5,10 +5,10 @@
  */
 import { readFileSync } from 'node:fs'
 import { basename, dirname } from 'node:path'
+import { TMRL_FILE_RE } from '#core/bibtex/attachment.ts'
 import { readsBack } from '#core/bibtex/names.ts'
 import { parse } from '#core/bibtex/read.ts'
 import type { BibLibrary } from '#core/bibtex/read.ts'
-import { generateCiteKey } from '#core/formats/unique.ts'
 import { createBibItem } from '#core/model/item.ts'
 import type { BibItem } from '#core/model/item.ts'
 import { sharedTypeManager } from '#core/model/types.ts'
@@ -16,13 +16,13 @@ import { complexValue, isComplex, stringNode } from '#core/model/values.ts'
 import type { MacroResolver } from '#core/model/values.ts'
 import type { AuxSelection, EditOutcome, ImportResult } from '#core/shared/contract.ts'
 import { addAttachments } from './attachments.ts'
-import { checkName, uniqueCiteKey } from './edits.ts'
+import { checkName, formattedCiteKey, uniqueCiteKey } from './edits.ts'
 import { decodeBib } from './encodings.ts'
 import { writeField } from './fields.ts'
-import { documentFolder, rebasedAttachments, setAttachment, TMRL_FILE_RE } from './files.ts'
+import { documentFolder, rebasedAttachments, setAttachment } from './files.ts'
 import { parseEndnote, parseRis } from './importReaders.ts'
 import type { ImportRecord } from './importReaders.ts'
-import { addItems, itemForCiteKey } from './state.ts'
+import { addItems } from './state.ts'
 import type { DocumentState, StoreContext } from './state.ts'
 import { snapshot } from './undo.ts'
 import { dirtyDetail } from './views.ts'
@@ -57,9 +57,8 @@ function entryFrom(
   return item
 }
 
-function nameByFormat(state: DocumentState, { editConfig }: StoreContext, item: BibItem): void {
-  const isTaken = (key: string) => itemForCiteKey(state, key) !== undefined
-  item.setCiteKey(uniqueCiteKey(state, generateCiteKey(editConfig.citeKeyFormat, item, isTaken)))
+function nameByFormat(state: DocumentState, context: StoreContext, item: BibItem): void {
+  item.setCiteKey(uniqueCiteKey(state, formattedCiteKey(state, context, item)))
 }
 
 // Text

@@ -2,7 +2,13 @@
 
 import type { BibItem } from '#core/model/item.ts'
 import { sharedTypeManager } from '#core/model/types.ts'
-import type { FtsSearchResult, PublicationList, PublicationQuery, SortSpec } from '#core/shared/contract.ts'
+import {
+  DEFAULT_SORT,
+  type FtsSearchResult,
+  type PublicationList,
+  type PublicationQuery,
+  type SortSpec,
+} from '#core/shared/contract.ts'
 import { fieldIndex } from './fieldIndex.ts'
 import { itemPdfPaths } from './files.ts'
 import { categoriesOf, groupMembers, libraryGroupId, resolveParsedGroup } from './groups.ts'
@@ -25,8 +31,6 @@ const collator = new Intl.Collator(undefined, { numeric: true, sensitivity: 'bas
 
 /** By the alphabet of the user's language. Ignores case and accents; runs of digits compare by their value. */
 export const compareStrings = collator.compare
-
-const DEFAULT_SORT: SortSpec[] = [{ key: 'citeKey', direction: 'asc' }]
 
 const yes = (value: boolean) => (value ? '1' : '0')
 

@@ -1,10 +1,10 @@
 // The full-text index over a document's entries, in memory: one text for each entry, found by the beginnings of its words.
 
 import { DatabaseSync, type StatementSync } from 'node:sqlite'
+import { TMRL_FILE_RE } from '#core/bibtex/attachment.ts'
 import type { BibItem } from '#core/model/item.ts'
 import { toMatchQuery } from '#core/shared/searchQuery.ts'
 import { detexify } from '#core/tex/tex.ts'
-import { TMRL_FILE_RE } from './files.ts'
 import {
   ABSTRACT_COMPRESSED_FIELD,
   ABSTRACT_FIELD,

@@ -28,6 +28,7 @@ import type { BibItem, CrossrefStore, ItemChange } from '#core/model/item.ts'
 import type { BibLibrary } from '#core/bibtex/read.ts'
 import { tmrlFileKey } from '#core/bibtex/attachment.ts'
 import { buildMacroString } from '#core/bibtex/write.ts'
+import { DEFAULT_SETTINGS } from '#core/shared/settings.ts'
 import type { CslItem } from './views.ts'
 import type { FtsIndex } from './search.ts'
 import type { EntryText, LibraryText, UndoHistory } from './undo.ts'
@@ -123,7 +124,7 @@ export interface StoreContext {
   readonly pdfIndex?: PdfIndex
 }
 
-export const DEFAULT_CITE_KEY_FORMAT = '%p[/][/etal1]2:%Y%u0'
+export const DEFAULT_CITE_KEY_FORMAT = DEFAULT_SETTINGS.citeKeyFormat
 
 export const DEFAULT_EDIT_CONFIG: EditConfig = {
   citeKeyFormat: DEFAULT_CITE_KEY_FORMAT,

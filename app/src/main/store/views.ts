@@ -1,15 +1,17 @@
 // What windows see of entries: a row of the table, the detail of one entry with its preview card and panels, and the
 // record that the citation processor formats.
 
+import { TMRL_FILE_RE } from '#core/bibtex/attachment.ts'
 import { complexValueToBibTeX } from '#core/model/values.ts'
 import { COLOR_FIELD, colorFieldToHex } from '#core/model/colors.ts'
 import type { BibItem } from '#core/model/item.ts'
+import { fieldKindOf } from '#core/model/fieldKind.ts'
 import { sharedTypeManager } from '#core/model/types.ts'
 import type { PersonName } from '#core/names/person.ts'
-import type { EditOutcome, FieldKind, FieldView, ItemDetail, PublicationRow } from '#core/shared/contract.ts'
+import type { EditOutcome, FieldView, ItemDetail, PublicationRow } from '#core/shared/contract.ts'
 import { splitKeywords } from '#core/groups/groups.ts'
 import { toDisplay } from '#core/tex/display.ts'
-import { itemFiles, TMRL_FILE_RE, URL_FIELDS_LOCAL, URL_FIELDS_REMOTE } from './files.ts'
+import { itemFiles, URL_FIELDS_LOCAL, URL_FIELDS_REMOTE } from './files.ts'
 import { panelIconSvg } from './icons.ts'
 import {
   ABSTRACT_COMPRESSED_FIELD,
@@ -87,16 +89,6 @@ export function publicationRow(state: DocumentState, item: BibItem, extraFields:
 }
 
 // ---- Detail
-
-export function fieldKindOf(name: string): FieldKind {
-  if (name.toLowerCase() === 'keywords') return 'keywords'
-  if (sharedTypeManager.isRatingField(name)) return 'rating'
-  if (sharedTypeManager.isBooleanField(name)) return 'boolean'
-  if (sharedTypeManager.isTriStateField(name)) return 'triState'
-  if (sharedTypeManager.isCitationField(name)) return 'citation'
-  if (sharedTypeManager.isPersonField(name)) return 'person'
-  return sharedTypeManager.isURLField(name) ? 'url' : 'plain'
-}
 
 /** Links are shown as they are stored. */
 export function fieldDisplayValue(name: string, text: string): string {
