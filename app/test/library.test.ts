@@ -78,9 +78,6 @@ test('opened by keyboard alone: search, walk the table, label an entry, make a g
 
 test('clicks and keys select, and the selection is dragged as a cite command', async () => {
   const keysOf = ['a$&b', 'b', 'c', 'd', 'e']
-  await program.page.evaluate(patch => tomarel.updateSettings({ patch }), {
-    citeCommandTemplate: '\\cite{%K} 100%% %x %%K',
-  })
   const { page, row } = await openLibrary(program, keysOf.map(key => `@misc{${key}, title = {T}}`).join('\n'))
   await row('b').click()
   await row('e').click({ modifiers: ['Control'] })
@@ -90,12 +87,15 @@ test('clicks and keys select, and the selection is dragged as a cite command', a
 
   await row('a$&b').click()
   await row('c').click({ modifiers: ['Control'] })
-  const dragged = await row('c').evaluate(line => {
-    const dataTransfer = new DataTransfer()
-    line.dispatchEvent(new DragEvent('dragstart', { bubbles: true, dataTransfer }))
-    return dataTransfer.types.map(type => [type, dataTransfer.getData(type)])
-  })
-  expect(dragged).toEqual([
+  await page.evaluate(patch => tomarel.updateSettings({ patch }), { citeCommandTemplate: '\\cite{%K} 100%% %x %%K' })
+  await page.evaluate(() => dispatchEvent(new Event('focus'))) // the window reads the settings anew
+  const drag = () =>
+    row('c').evaluate(line => {
+      const dataTransfer = new DataTransfer()
+      line.dispatchEvent(new DragEvent('dragstart', { bubbles: true, dataTransfer }))
+      return dataTransfer.types.map(type => [type, dataTransfer.getData(type)])
+    })
+  await expect.poll(drag).toEqual([
     ['text/plain', '\\cite{a$&b,c} 100% %x %K'],
     ['application/x-tomarel-citekeys', 'a$&b,c'],
   ])

@@ -115,7 +115,8 @@ describe('one program', () => {
     const box = { kind: 'question', message: 'Use the network?', buttons: ['Yes', 'No'], default: 0, cancel: 1 }
     await send('askNow', box)
     const other = await lookInto(join(program.profile, 'box'))
-    await other.contexts()[0]!.pages()[0]!.getByRole('button', { name: 'Yes' }).click()
+    const window = other.contexts()[0]!.pages()[0]!
+    await closes(window, window.getByRole('button', { name: 'Yes' }).click())
     await answered(0)
   })
 

@@ -119,7 +119,8 @@ export class Stage {
       `--app=data:text/html,<title>${name}</title>`,
       ...(headless ? ['--headless=new'] : []),
       ...(process.getuid?.() === 0 ? ['--no-sandbox', '--test-type'] : []),
-      ...(process.env.QUIREWORKS_TEST ? ['--remote-debugging-port=0'] : []), // tests look in from outside
+      // Tests look in from outside, and press keys before the first picture is drawn.
+      ...(process.env.QUIREWORKS_TEST ? ['--remote-debugging-port=0', '--allow-pre-commit-input'] : []),
     ]
     // While an earlier browser is still ending it holds the profile, and the new one leaves at once.
     for (let attempt = 1; ; attempt++) {
