@@ -5,7 +5,7 @@ export default defineConfig({
     include: ['core/**/*.test.ts', 'app/**/*.test.{ts,tsx}', 'tools/**/*.test.ts'],
     testTimeout: 60_000,
     hookTimeout: 60_000,
-    // On a busy machine the browser may lose a key press.
+    // The windows of the real program depend on the machine's timing, where nobody is there to run the tests again.
     retry: process.env.CI ? 2 : 0,
     expect: { poll: { timeout: 10_000 } },
   },

@@ -14,7 +14,8 @@ const installed = 'node_modules/.installed'
 const lock = createHash('sha256').update(readFileSync('package-lock.json')).digest('hex')
 if (!existsSync(installed) || readFileSync(installed, 'utf8') !== lock) {
   console.log('Installing packages …')
-  run('npm', 'ci', '--no-audit', '--no-fund', '--loglevel=error')
+  // The pages are built here, also where NODE_ENV asks for less.
+  run('npm', 'ci', '--include=dev', '--no-audit', '--no-fund', '--loglevel=error')
   writeFileSync(installed, lock)
 }
 if (process.argv[2] !== '--packages') run('node', 'tools/prepare.ts')

@@ -74,6 +74,20 @@ test('opened by keyboard alone: search, walk the table, label an entry, make a g
   await keyboard.press('Control+s')
   await expect.poll(() => readFileSync(path, 'utf8')).toContain('Mine')
   expect(readFileSync(path, 'utf8')).toMatch(/@book\{k3,[^@]*Tmrl-Color = \{1\}/i)
+
+  await keyboard.press('Delete')
+  await group(page, 'Mine').waitFor({ state: 'detached' })
+  await expect.poll(focus).toContain('tq-group ')
+})
+
+test('a search shows its best hits, however far the list was scrolled', async () => {
+  const many = Array.from({ length: 300 }, (_, n) => `@misc{m${n}, title = {${n % 2 ? 'Odd' : 'Even'}}}`).join('\n')
+  const { page } = await openLibrary(program, many)
+  const body = page.locator('.tq-table__body')
+  await body.evaluate(list => list.scrollTo(0, list.scrollHeight))
+  await page.locator('.tq-search__input').fill('odd')
+  await page.getByText('150 of 300 rows').waitFor()
+  await expect.poll(() => body.evaluate(list => list.scrollTop)).toBe(0)
 })
 
 test('clicks and keys select, and the selection is dragged as a cite command', async () => {
@@ -99,6 +113,16 @@ test('clicks and keys select, and the selection is dragged as a cite command', a
     ['text/plain', '\\cite{a$&b,c} 100% %x %K'],
     ['application/x-tomarel-citekeys', 'a$&b,c'],
   ])
+})
+
+test('a label chosen on a fresh copy is the copy’s', async () => {
+  const { page, row } = await openLibrary(program, FIVE)
+  await row('k1').click()
+  await press(page, 'Duplicate')
+  await row('k1-copy').click({ button: 'right' })
+  await press(page, 'Green')
+  await expect.poll(() => row('k1-copy').getAttribute('style')).toContain('52, 199, 89')
+  expect(await row('k1').getAttribute('style')).not.toContain('52, 199, 89')
 })
 
 test('headers sort, by mouse and by keyboard', async () => {

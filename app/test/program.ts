@@ -61,7 +61,9 @@ export async function lookInto(profile: string, runs = () => true): Promise<Brow
   for (let tries = 0; tries < 1500 && runs(); tries++) {
     // The file of a browser that has ended stays until the next writes its own.
     const [port, path] = (await readFile(portFile(profile), 'utf8').catch(() => '')).split('\n')
-    const browser = path ? await chromium.connectOverCDP(`ws://127.0.0.1:${port}${path}`).catch(() => undefined) : undefined
+    const browser = path
+      ? await chromium.connectOverCDP(`ws://127.0.0.1:${port}${path}`).catch(() => undefined)
+      : undefined
     if (browser && pagesOf(browser).some(isShown)) return browser
     await browser?.close()
     await sleep(20)
@@ -96,7 +98,6 @@ export async function startProgram(start: Start = {}): Promise<Program> {
     program.browser = browser
     program.page = pages().find(isShown)!
     await program.page.waitForLoadState()
-    await program.page.locator('.tq-menubar__title').first().waitFor()
   }
 
   const program = {

@@ -32,7 +32,7 @@ function doubling(levels: number): string {
 it('makes nothing of what is no record, however far it would unfold', () => {
   expect(decodeTmrlFile(doubling(3))).toBeDefined()
   const text = encodeTmrlFile(file)
-  for (const value of ['', 'abc', 'YnBsaXN0', text.slice(0, 60), doubling(40)]) {
+  for (const value of ['', 'abc', 'YnBsaXN0', text.slice(0, 60), `${text} tmrl-url-1 = {x}`, doubling(40)]) {
     expect(decodeTmrlFile(value)).toBeUndefined()
   }
 })

@@ -41,7 +41,8 @@ const texts = new WeakMap<TmrlFilePlist, string>()
 
 /** Nothing for a text that is no record. */
 export function decodeTmrlFile(value: string): TmrlFilePlist | undefined {
-  if (!isTmrlFileBlob(value)) return undefined
+  // With more in it, the value swallowed what stands after it in a damaged entry. As a record it would lose that.
+  if (!isTmrlFileBlob(value) || /[^A-Za-z\d+/=\s]/.test(value)) return undefined
   try {
     const bytes = Buffer.from(value, 'base64')
     if (unfoldsTooFar(bytes)) return undefined

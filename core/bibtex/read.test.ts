@@ -38,11 +38,11 @@ describe('an entry', () => {
     ['names that objects have', '@constructor{__proto__, tostring = 1}', 'constructor', '__proto__', { Tostring: '1' }],
     ['old line ends', '@misc{k,\r\n a = {x\r\ny},\r b = {z\r}}', 'misc', 'k', { A: 'x\ny', B: 'z\n' }],
     [
-      'an entry in a value',
-      '@misc{k, a = {See\n@book{b, c = {d}}\n}, e = 1}',
+      'entries in a value',
+      '@misc{k, a = {See @book{b, c = {d}}\n@book{f, g = {h}}\n}, e = 1}',
       'misc',
       'k',
-      { A: 'See\n@book{b, c = {d}}\n', E: '1' },
+      { A: 'See @book{b, c = {d}}\n@book{f, g = {h}}\n', E: '1' },
     ],
   ])('may have %s', (_, text, type, citeKey, fields) => {
     expect(entries(text)).toEqual([[type, citeKey, fields]])
@@ -71,6 +71,11 @@ describe('damaged text', () => {
       `@misc{k, a = {x} b = {1}}\n${next}`,
       { A: [stringNode('x'), macroNode('b'), macroNode('='), stringNode('1')] },
     ],
+    [
+      'a comma missing before a field without blanks',
+      `@misc{k, a = {x} b={y {z}} c="1 2"}\n${next}`,
+      { A: [stringNode('x'), macroNode('b={y {z}}'), macroNode('c="1 2"')] },
+    ],
   ])('with %s loses no entry', (_, text, fields) => {
     expect(entries(text)).toEqual([
       ['misc', 'k', fields],
@@ -97,12 +102,12 @@ describe('the other blocks', () => {
   })
 
   it('keep preambles and comments as text', () => {
-    const text = '@preamble( "\\x" # "%" )@comment{ a "b % {c} @misc{d, e = 1}\n@misc{f, g = 2}}@comment(h } i)'
+    const text = '@preamble( "\\x" # "%" )@comment{ a "b {c%} @misc{d, e = {1}}\n@misc{f, g = 2}}@comment(h } i)'
     expect(parse(text)).toMatchObject({
       items: [],
       preambles: [
         '@preamble{"\\x" # "%"}',
-        '@comment{ a "b % {c} @misc{d, e = 1}\n@misc{f, g = 2}}',
+        '@comment{ a "b {c%} @misc{d, e = {1}}\n@misc{f, g = 2}}',
         // A brace on its own would end the comment in the next file.
         '@comment{h {\\textbraceright} i}',
       ],

@@ -93,7 +93,8 @@ function handleComment({ groups, preambles }: BibLibrary, { body }: Block): void
   const start = body.indexOf('{')
   const end = body.lastIndexOf('}')
   if (kind && start !== -1 && start < end) groups.push(parseGroup(kind, body.slice(start + 1, end)))
-  else preambles.push(`@comment{${balanceBraces(body)}}`)
+  // Groups that break off stay as text. With a pair of braces they would be taken for groups again, and refused.
+  else preambles.push(`@comment{${kind ? body.replace(/[{}]/g, '') : balanceBraces(body)}}`)
 }
 
 /** What stands before the first comma is a label, whatever it says. */

@@ -31,7 +31,7 @@ interface Body {
   /** Where its closing delimiter is, or the "@" of the next entry, or the end of the text. */
   end: number
   closed: boolean
-  /** Where the text begins in which a body that is not closed breaks off: a comment or the value of a field. */
+  /** Where the value begins that lacks its end, if one does. */
   brokenOff?: number
 }
 
@@ -68,7 +68,8 @@ export function* scanBlocks(text: string): Generator<Block> {
       continue
     }
     const type = match[1]!.toLowerCase()
-    const readBody = TEXT_BLOCKS.has(type) ? readTextBody : splitEntryBody
+    const isText = TEXT_BLOCKS.has(type)
+    const readBody = isText ? readTextBody : splitEntryBody
     const closer = match[2] === '{' ? BRACE_CLOSE : PAREN_CLOSE
     const start = blockStart.lastIndex
 
@@ -76,10 +77,12 @@ export function* scanBlocks(text: string): Generator<Block> {
     if (nextEntry < start) nextEntry = findNextEntryStart(text, start)
     const upToEntry = text.slice(0, nextEntry)
     let body = readBody(upToEntry, start, closer)
-    if (body.brokenOff !== undefined && patience > 0 && type !== 'string' && !holdsFields(upToEntry, body.brokenOff)) {
+    const { closed, brokenOff } = body
+    const isValue = brokenOff !== undefined && type !== 'string'
+    if (!closed && patience > 0 && (isText || (isValue && !holdsFields(upToEntry, brokenOff)))) {
       const longer = readBody(text, start, closer)
-      if (longer.closed) body = longer
-      else patience -= text.length - start
+      if (longer.closed && longer.brokenOff === undefined) body = longer
+      else patience -= longer.end - start
     }
     yield { type, body: text.slice(start, body.end), segments: body.segments }
     scanned = blockStart.lastIndex = text.charCodeAt(body.end) === AT ? body.end : body.end + 1
@@ -88,7 +91,16 @@ export function* scanBlocks(text: string): Generator<Block> {
 
 /** Whether the text of a value that breaks off has fields in it. If so the value lacks its end. */
 function holdsFields(text: string, from: number): boolean {
-  const [, ...others] = splitEntryBody(text, from + 1).segments
+  // Those of an entry that someone put into a note are that entry's.
+  let rest = ''
+  let copied = from + 1
+  const entry = /@[\w-]+\s*(?=\{)/g
+  entry.lastIndex = copied
+  while (entry.test(text)) {
+    rest += text.slice(copied, entry.lastIndex)
+    copied = entry.lastIndex = closingBrace(text, entry.lastIndex)
+  }
+  const [, ...others] = splitEntryBody(rest + text.slice(copied), 0).segments
   return others.some(segment => /^\s*[\w-]+\s*=\s*["{]/.test(segment.text.slice(segment.start, segment.end)))
 }
 
@@ -120,7 +132,7 @@ function readTextBody(text: string, start: number, closer: number): Body {
     else if (closer === PAREN_CLOSE && code === PAREN_OPEN) parens++
     else if (closer === PAREN_CLOSE && code === PAREN_CLOSE) parens--
   }
-  return { segments: [], end: text.length, closed: false, brokenOff: start }
+  return { segments: [], end: text.length, closed: false }
 }
 
 /** Without a `closer`, the body is the rest of the text. */
@@ -164,7 +176,7 @@ function splitEntryBody(text: string, start: number, closer = 0): Body {
       case QUOTE: {
         if (equals === -1) break
         const close = closingQuote(text, i, closer)
-        if (close === text.length) brokenOff = i
+        if (text.charCodeAt(close) !== QUOTE) brokenOff = i
         i = close
         break
       }
@@ -198,7 +210,7 @@ function splitEntryBody(text: string, start: number, closer = 0): Body {
     }
     if (ends) {
       endSegment(i)
-      return { segments, end: i, closed: true }
+      return { segments, end: i, closed: true, brokenOff }
     }
   }
   endSegment(text.length)
@@ -242,14 +254,15 @@ function parseName(text: string, start: number, end: number): string {
   while (start < end && isSpace(text.charCodeAt(start))) start++
   while (start < end && isSpace(text.charCodeAt(end - 1))) end--
   const name = text.slice(start, end)
-  return !NESTING.test(name) || standsAlone(name) ? name : name.replace(/[{}",%]/g, '').trim()
+  return !NESTING.test(name) || standsAlone(name) ? name : name.replace(/[{}",%@=]/g, '').trim()
 }
 
-const NESTING = /["{},%]/
+const NESTING = /["{},%@]/
 
 /** Whether the text ends where it should when something else is written after it. */
 function standsAlone(text: string): boolean {
-  return balanceBraces(text) === text && splitEntryBody(`${text},}`, 0, BRACE_CLOSE).segments.length === 2
+  const { segments, end } = splitEntryBody(`${text},}`, 0, BRACE_CLOSE)
+  return balanceBraces(text) === text && segments[0]?.end === text.length && end === text.length + 1
 }
 
 /** Those segments that have a name and an "=". */
@@ -265,20 +278,27 @@ export function parseAssignments(segments: readonly Segment[], first = 0): Assig
 }
 
 /** Braced, quoted and bare pieces, joined by "#" or just side by side. */
-function parseValue(text: string, start: number, end: number): FieldValue {
-  while (start < end && isSpace(text.charCodeAt(end - 1))) end--
+function parseValue(source: string, start: number, end: number): FieldValue {
+  while (start < end && isSpace(source.charCodeAt(end - 1))) end--
+  const text = source.slice(0, end)
   const nodes: ValueNode[] = []
   for (let i = start; i < end; i++) {
     const code = text.charCodeAt(i)
     if (code === HASH || isSpace(code)) continue
     const from = i
     if (code === BRACE_OPEN || code === QUOTE) {
-      i = Math.min(end, code === QUOTE ? closingQuote(text, i) : closingBrace(text, i))
+      i = code === QUOTE ? closingQuote(text, i) : closingBrace(text, i)
       const piece = text.slice(from + 1, i)
       if (!nodes.length && i >= end - 1) return piece
       nodes.push(stringNode(piece))
     } else {
-      while (i < end && text.charCodeAt(i) !== HASH && !isSpace(text.charCodeAt(i))) i++
+      // What is braced or quoted in a word belongs to it, blanks too: `b={x y}` where the comma before it is missing.
+      for (; i < end; i++) {
+        const inside = text.charCodeAt(i)
+        if (inside === HASH || isSpace(inside)) break
+        if (inside === BRACE_OPEN) i = closingBrace(text, i)
+        else if (inside === QUOTE) i = closingQuote(text, i)
+      }
       nodes.push(parseBare(text.slice(from, i)))
     }
   }

@@ -77,6 +77,16 @@ text @comment{Tomarel Static Groups{<array><dict><key>keys</key><string>b</strin
   ])('with %s has these blank lines', (_, text, written) => expect(rewritten(text)).toBe(written))
 })
 
+it.each([
+  '@misc{k, @e(= 1}',
+  '@misc{k, a = x{ ,%',
+  '@string{@a{=} = 1}',
+  '@comment{Tomarel Static Groups{<array><dict>',
+])('writes what it made of %j so that it stays the same', text => {
+  const written = rewritten(text)
+  expect(rewritten(written)).toBe(written)
+})
+
 describe('a value', () => {
   const item = () => parse('@misc{k, title = x}').items[0]!
 

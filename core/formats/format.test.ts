@@ -85,10 +85,12 @@ test('chance is bounded', () => {
 test.each([
   ['%p1/%T5', {}, 'Alder/On the Rate of Decay of Isotopes'],
   ['%p1/%T5', { Author: 'A/B, C', Title: 'TCP/IP: a {S}tudy' }, 'A-B/TCP-IP a Study'],
+  ['%T2 %c{Title}0 %w{Title}1', { Title: "D{\\v e}jiny {\\v c}esk{\\'e}" }, 'Dějiny české DČ Dějiny'],
   ['%p1/%T5', { Author: '..', Title: '..' }, '__/__'],
   ['%p1/%T5', { Author: '', Title: '' }, 'untitled'],
   ['%p1/%T5', { Author: '' }, 'On the Rate of Decay of Isotopes'],
   ['%f{Cite Key}', {}, 'p-q1'],
+  ['%t/%T', { Title: 'Le temps\n\t  perdu : étude :' }, 'Le temps perdu étude/Le temps perdu étude'],
   ['/%t2%u0', { Title: '𠮷𠮷' }, '𠮷'],
 ])('files %s of %o at %s', (format, changes, expected) => {
   expect(filingPath(format, entry(changes))).toBe(expected)

@@ -6,13 +6,23 @@
 import type { BibItem } from '../model/item.ts'
 import { MONTH_KEYS } from '../model/values.ts'
 import type { PersonName } from '../names/person.ts'
-import { CITE_KEY_FIELD, fieldKind, LOCAL_FILE_FIELD, sanitize, strictlySanitize } from './sanitize.ts'
+import { detexify } from '../tex/tex.ts'
+import {
+  CITE_KEY_FIELD,
+  collapseWhitespace,
+  fieldKind,
+  LOCAL_FILE_FIELD,
+  sanitize,
+  strictlySanitize,
+} from './sanitize.ts'
 import { applyUniquifier } from './suffix.ts'
 import type { UniqueParams } from './suffix.ts'
 
 export interface FormatOptions {
   /** Whether no other entry has the cite key; without it every key is free. */
   citeKeyAvailable?: (citeKey: string) => boolean
+  /** How far the endings of cite keys are known to be taken: spares the search for a free one its way up to there. */
+  endingsReached?: () => Map<string, number>
   /** From 0 up to 1, for the specifiers that leave something to chance. */
   random?: () => number
 }
@@ -22,7 +32,7 @@ export function parseFormat(
   format: string,
   item: BibItem,
   fieldName = CITE_KEY_FIELD,
-  { citeKeyAvailable = () => true, random = Math.random }: FormatOptions = {},
+  { citeKeyAvailable = () => true, endingsReached, random = Math.random }: FormatOptions = {},
 ): string {
   const kind = fieldKind(fieldName, item.typeManager)
   const state: FormatState = {
@@ -53,7 +63,8 @@ export function parseFormat(
     unique = { uniqueSpecifier: 'n', uniqueNumber: 0, isUniversal: false, baseParsed: '' }
   }
   const isFree = (name: string) => name.trim() !== '' && (!state.isCiteKey || citeKeyAvailable(name))
-  return applyUniquifier(item, { ...unique, endParsed: result }, isFree, state.isCiteKey ? item.citeKey : '')
+  const currentName = state.isCiteKey ? item.citeKey : ''
+  return applyUniquifier(item, { ...unique, endParsed: result }, isFree, currentName, endingsReached)
 }
 
 /**
@@ -63,9 +74,11 @@ export function parseFormat(
 export function filingPath(format: string, item: BibItem): string {
   const parts = parseFormat(format, item, LOCAL_FILE_FIELD)
     .split('/')
-    .map(part => (/^\s*\.\.?\s*$/.test(part) ? part.replaceAll('.', '_') : part))
+    // Long titles go over several lines, and a colon between blanks leaves two of them.
+    .map(collapseWhitespace)
+    .map(part => (/^\.\.?$/.test(part) ? part.replaceAll('.', '_') : part))
   const name = parts.pop()
-  return [...parts.filter(folder => folder.trim()), name?.trim() ? name : 'untitled'].join('/')
+  return [...parts.filter(Boolean), name || 'untitled'].join('/')
 }
 
 /** Longer endings and more random letters than these serve nobody. */
@@ -167,7 +180,7 @@ function evalTitleWords(state: FormatState, scanner: Scanner): string {
   const small = smallWord === undefined ? 3 : Number.parseInt(smallWord, 10) || 0
   let wanted = scanner.scanNumber() || Infinity
   const words: string[] = []
-  for (const titleWord of read(state, 'Title').split(/\s+/).filter(Boolean)) {
+  for (const titleWord of readForWords(state, 'Title').split(/\s+/).filter(Boolean)) {
     if (wanted === 0) break
     const word = clean(state, titleWord)
     if (word.length > small) wanted--
@@ -208,7 +221,7 @@ function evalKeywords(state: FormatState, scanner: Scanner): string {
   const [solidus, separator] = scanner.scanTexts(2)
   const most = scanner.scanNumber()
   const text = read(state, 'Keywords')
-  const keywords = text.split(/[,;:]/).filter(keyword => keyword.trim())
+  const keywords = text.split(/(?<!\\)[,;:]/).filter(keyword => keyword.trim())
   return joinWords(state, keywords, most, separator, solidus)
 }
 
@@ -227,7 +240,7 @@ function evalWords(state: FormatState, scanner: Scanner): string {
   if (field === undefined) return ''
   const [between, solidus, separator] = scanner.scanTexts(3)
   const most = scanner.scanNumber()
-  let words = [read(state, field)]
+  let words = [readForWords(state, field)]
   for (const character of between || ' ') words = words.flatMap(word => word.split(character))
   return joinWords(state, words.filter(Boolean), most, separator, solidus)
 }
@@ -251,7 +264,7 @@ function evalAcronym(state: FormatState, scanner: Scanner): string {
   const field = scanner.scanBracedKey()
   if (field === undefined) return ''
   const ignoreLength = scanner.scanNumber() ?? 3
-  return strict(state, acronymValue(read(state, field), ignoreLength))
+  return strict(state, acronymValue(readForWords(state, field), ignoreLength))
 }
 
 /** Abbreviations count however short they are: `Proc. of the ACM` → `P`. */
@@ -259,7 +272,7 @@ function acronymValue(text: string, ignoreLength: number): string {
   let acronym = ''
   for (const piece of text.split(' ')) {
     const word = piece.trim()
-    const letters = word.replace(/^[^\p{L}\p{N}]+|[^\p{L}\p{N}]+$/gu, '')
+    const [letters = ''] = /[\p{L}\p{N}](?:.*[\p{L}\p{N}])?/su.exec(word) ?? []
     const abbreviated = word.length > 1 && word.endsWith('.')
     if (letters.length > (abbreviated ? 0 : ignoreLength)) acronym += firstCharacter(letters).toUpperCase()
   }
@@ -292,6 +305,11 @@ function evalRandom(state: FormatState, scanner: Scanner, characters: string): s
 function read({ item }: FormatState, field: string): string {
   const text = item.stringValueOfField(field)
   return text.trim() ? text : ''
+}
+
+/** The same without TeX: the blank in `D{\v e}jiny` parts no words. */
+function readForWords(state: FormatState, field: string): string {
+  return detexify(read(state, field))
 }
 
 function strict({ item, fieldName }: FormatState, text: string): string {

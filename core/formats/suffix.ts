@@ -27,24 +27,26 @@ export interface UniqueParams {
 
 /**
  * The first free name. A `currentName` that fits is kept. When all endings of the given length are taken, the answer is a
- * taken name.
+ * taken name. `reachedSoFar` answers what earlier searches left behind, see `firstFree`; only a search asks for it.
  */
 export function applyUniquifier(
   item: BibItem,
   params: UniqueParams,
   isFree: (name: string) => boolean,
   currentName = '',
+  reachedSoFar = () => new Map<string, number>(),
 ): string {
   const { uniqueNumber: length, uniquePrefix = '', uniqueSuffix = '', baseParsed: base, endParsed: end } = params
   const range = RANGES[params.uniqueSpecifier]
   if (isFree(currentName) && currentStringMatches(currentName, params)) return currentName
 
+  const reached = reachedSoFar()
   if (length === 0) {
     if (isFree(base + end)) return base + end
     for (let letters = 1; ; letters++) {
       // Numbers have no leading zero.
       const first = params.uniqueSpecifier === 'n' ? 10 ** (letters - 1) : 0
-      const name = firstFree(base + uniquePrefix, uniqueSuffix + end, letters, range, first, isFree)
+      const name = firstFree(base + uniquePrefix, uniqueSuffix + end, letters, range, first, isFree, reached)
       if (name !== undefined) return name
     }
   }
@@ -54,9 +56,10 @@ export function applyUniquifier(
   const letters = hash === undefined ? range.slice(-1).repeat(length) : ending(hash, length, range)
   const preferred = base + letters + end
   if (hash !== undefined && isFree(preferred)) return preferred
-  return firstFree(base, end, length, range, 0, isFree) ?? preferred
+  return firstFree(base, end, length, range, 0, isFree, reached) ?? preferred
 }
 
+/** `reached` holds, for each kind of name, the number up to which all endings are taken. */
 function firstFree(
   base: string,
   end: string,
@@ -64,12 +67,15 @@ function firstFree(
   range: string,
   first: number,
   isFree: (name: string) => boolean,
+  reached: Map<string, number>,
 ): string | undefined {
-  for (let number = first; number < range.length ** length; number++) {
-    const name = base + ending(number, length, range) + end
-    if (isFree(name)) return name
-  }
-  return undefined
+  const kind = [base, end, length, range].join('\n')
+  const nameOf = (number: number) => base + ending(number, length, range) + end
+  const count = range.length ** length
+  let number = reached.get(kind) ?? first
+  while (number < count && !isFree(nameOf(number))) number++
+  reached.set(kind, number)
+  return number < count ? nameOf(number) : undefined
 }
 
 /** The last `length` digits of a number, written with the characters of the range: 27 → `bb`. */

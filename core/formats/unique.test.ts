@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { createBibItem } from '../model/item.ts'
 import { sharedTypeManager } from '../model/types.ts'
-import { generateCiteKey } from './unique.ts'
+import { generateCiteKey, TakenKeys } from './unique.ts'
 
 const DEFAULT = '%p[/][/etal1]2:%Y%u0'
 
@@ -47,3 +47,25 @@ test.each([
 ])('%s for an entry with the key %s gives %s', (format, citeKey, expected) => {
   expect(generate(format, ['Alder:1998', citeKey], citeKey)).toBe(expected)
 })
+
+test(
+  'thousands of entries without author and year get keys soon, and those that are given up',
+  { timeout: 5000 },
+  () => {
+    const keys = new Set<string>()
+    const taken = new TakenKeys(key => keys.has(key))
+    const next = (citeKey?: string) => {
+      const item = createBibItem({ ...(citeKey && { citeKey }) }, sharedTypeManager)
+      const key = generateCiteKey(DEFAULT, item, taken)
+      keys.add(key.toLowerCase())
+      return key
+    }
+    const made = Array.from({ length: 20_000 }, () => next())
+    expect([made[1], made[27], made.at(-1)]).toEqual([':a', ':aa', ':acoe'])
+
+    expect(next(':C')).toBe(':c')
+    keys.delete(':b')
+    taken.release(':b')
+    expect([next(), next()]).toEqual([':b', ':acof'])
+  },
+)

@@ -186,5 +186,6 @@ test.each([
   ['a; b, c', ['a', 'b', 'c']],
   ['x  AND y', ['x', 'y']],
   ['x, y and z;', ['x', 'y and z']],
+  ['20 $\\,^{\\circ}$C, x', ['20 $\\,^{\\circ}$C', 'x']],
   ['  ', []],
 ])('the group values of %j', (text, values) => expect(splitGroupFieldValue(text)).toEqual(values))

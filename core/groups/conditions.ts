@@ -259,10 +259,13 @@ export function integerValue(text = ''): number {
   return Number.parseInt(text, 10) || 0
 }
 
+/** What stands between the values of a list. After a backslash it is a blank in TeX, as in `20 $\,^{\circ}$C`. */
+const SEPARATOR = /(?<!\\)[;:,]/
+
 /** The values of a field by which entries are grouped: `a; b, c` has three, `x and y` two. */
 export function splitGroupFieldValue(value: string): string[] {
   return value
-    .split(/[;:,]/.test(value) ? /[;:,]/ : /\sand\s/i)
+    .split(SEPARATOR.test(value) ? SEPARATOR : /\sand\s/i)
     .map(piece => piece.trim())
     .filter(Boolean)
 }

@@ -163,7 +163,7 @@ export function categoriesOfItem(item: BibItem): Categories {
 /** The keywords as people read them. */
 export function splitKeywords(text: string): string[] {
   return text
-    .split(/[;,]/)
+    .split(/(?<!\\)[;,]/)
     .map(keyword => toDisplay(keyword).trim())
     .filter(Boolean)
 }

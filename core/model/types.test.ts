@@ -3,7 +3,7 @@ import { sharedTypeManager, TypeManager } from './types.ts'
 
 test('which fields are written as TeX', () => {
   const literal = ['Url', 'Local-Url', 'DOI', 'Citeseerurl', 'cites', 'Cited-By', 'Annote', 'Abstract']
-  for (const field of [...literal, 'Rss-Description', 'Crossref', 'File', 'Local-File']) {
+  for (const field of [...literal, 'Rss-Description', 'Crossref', 'ids', 'File', 'Local-File']) {
     expect(sharedTypeManager.shouldTeXifyField(field), field).toBe(false)
   }
   for (const field of ['Title', 'author', 'Keywords', 'constructor']) {

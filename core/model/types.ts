@@ -110,7 +110,7 @@ const numericFields = lowerCased(['Year', 'Volume', 'Number', 'Pages'])
 const titleFields = lowerCased(['Title', 'Chapter', 'Pages', 'BibTeX Type'])
 const containerFields = lowerCased(['Title', 'Booktitle', 'Journal', 'Volume', 'Series', 'BibTeX Type'])
 /** Their text is sought letter by letter among cite keys and files. */
-const literalFields = lowerCased(['Crossref', 'File', 'Local-File'])
+const literalFields = lowerCased(['Crossref', 'Xref', 'Xdata', 'Entryset', 'Related', 'Ids', 'File', 'Local-File'])
 
 /** No use for groups: nearly every entry has its own value. */
 const ungroupedFields =

@@ -7,4 +7,7 @@ test.each([
   ['$\\{a\\}$ {B}', '$\\{a\\}$ B'],
   ['$$x_{12}$$ $a^{2}$$b^{2}$ {C}', '$$x_{12}$$ $a^{2}$$b^{2}$ C'],
   ['only \\$ {X}', 'only $ {X}'],
+  ['The \\emph{Homo sapiens} of {\\it Sch{\\"o}nau} \\item', 'The Homo sapiens of Schönau \\item'],
+  ['$\\mbox{a}$ {B}', '$\\mbox{a}$ B'],
+  ['\\[a_{1}$\\] {B} \\(c^{2}\\) {D}', '\\[a_{1}$\\] B \\(c^{2}\\) D'],
 ])('%s is shown as %s', (stored, shown) => expect(toDisplay(stored)).toBe(shown))

@@ -1,6 +1,10 @@
 // Field text as people read it: TeX converted, and the braces gone that only protect letters from BibTeX.
 
-import { detexify } from './tex.ts'
+import { detexify, END_OF_MATHS } from './tex.ts'
+
+/** Commands that only set their text in another face: `\emph{Homo sapiens}`, `{\em Homo sapiens}`. */
+const FACE =
+  /\\(?:(?:emph|mbox|text(?:bf|it|md|normal|rm|sc|sf|sl|tt|up))\s*(?=\{)|(?:bf|em|it|rm|sc|sf|sl|tt)(?![a-zA-Z])\s*)/y
 
 /** Braces in maths stay, since they group there: `{T}he $x_{12}$` → `The $x_{12}$`. */
 export function toDisplay(text: string): string {
@@ -12,21 +16,28 @@ export function stripDisplayBraces(text: string): string {
   let result = ''
   let copied = 0
   let endOfMaths = ''
+  const skip = (from: number, to: number) => {
+    result += text.slice(copied, from)
+    copied = to
+  }
   for (let i = 0; i < text.length; i++) {
     const code = text.charCodeAt(i)
-    if (code === 0x24 /* $ */) {
-      const dollars = endOfMaths || (text[i + 1] === '$' ? '$$' : '$')
-      if (!text.startsWith(dollars, i)) continue
-      endOfMaths = endOfMaths ? '' : dollars
-      i += dollars.length - 1
-    } else if (endOfMaths) {
-      continue
+    if (endOfMaths) {
+      if (!text.startsWith(endOfMaths, i)) continue
+      i += endOfMaths.length - 1
+      endOfMaths = ''
     } else if (code === 0x7b || code === 0x7d) {
-      result += text.slice(copied, i)
-      copied = i + 1
-    } else if (code === 0x5c && (text[i + 1] === '{' || text[i + 1] === '}')) {
-      result += text.slice(copied, i)
-      copied = ++i
+      skip(i, i + 1)
+    } else if (code === 0x24 /* $ */ || code === 0x5c /* \ */) {
+      const opening = code === 0x24 && text[i + 1] !== '$' ? '$' : text.slice(i, i + 2)
+      endOfMaths = END_OF_MATHS.get(opening) ?? ''
+      FACE.lastIndex = i
+      if (endOfMaths) i += opening.length - 1
+      else if (opening === '\\{' || opening === '\\}') skip(i, ++i)
+      else if (FACE.test(text)) {
+        skip(i, FACE.lastIndex)
+        i = copied - 1
+      }
     }
   }
   return result + text.slice(copied)

@@ -16,6 +16,7 @@ describe('texify', () => {
     ['signs in and outside maths', '±2 $x±y$ $3° ± 1$', '$\\pm$2 $x\\pm y$ $3\\,^{\\circ} \\pm 1$'],
     ['display maths and formulas side by side', '$$a_b$$ c_d $e_f$$g_h$ i_j', '$$a_b$$ c\\_d $e_f$$g_h$ i\\_j'],
     ['maths in LaTeX brackets', '\\(a_b\\) c_d \\[e_f\\] g_h', '\\(a_b\\) c\\_d \\[e_f\\] g\\_h'],
+    ['maths by command', 'CO\\ensuremath{_2} a_b', 'CO\\ensuremath{_2} a\\_b'],
     [
       'addresses and keys',
       '\\url{http://x/{a}_b%20ö} & \\href{a_b}{c_d}, \\cite[p. 3]{e_f}',

@@ -120,15 +120,15 @@ const CHARACTER_OF_TEX = new Map([
 const LONGEST_SPAN = Math.max(...[...CHARACTER_OF_TEX.keys()].map(tex => tex.length))
 
 /** How maths that begins with the key ends. */
-const END_OF_MATHS = new Map([
+export const END_OF_MATHS = new Map([
   ['$', '$'],
   ['$$', '$$'],
   ['\\(', '\\)'],
   ['\\[', '\\]'],
 ])
 
-/** Commands whose first argument is an address or a key: it works only as typed. */
-const ADDRESS_COMMAND = /\\(?:url|href|nolinkurl|path|cite[a-z]*\*?(?:\[[^\]]*\])*)\s*\{/y
+/** Commands whose first argument is an address, a key or maths: it works only as typed. */
+const LITERAL_COMMAND = /\\(?:ensuremath|url|href|nolinkurl|path|cite[a-z]*\*?(?:\[[^\]]*\])*)\s*\{/y
 
 const TO_TEXIFY = /[&%#_\u0080-\uffff]/
 
@@ -159,9 +159,9 @@ export function texify(text: string): string {
           continue
         }
         if (code === 0x5c) {
-          ADDRESS_COMMAND.lastIndex = i
-          if (ADDRESS_COMMAND.test(source)) {
-            i = endOfArgument(source, ADDRESS_COMMAND.lastIndex)
+          LITERAL_COMMAND.lastIndex = i
+          if (LITERAL_COMMAND.test(source)) {
+            i = endOfArgument(source, LITERAL_COMMAND.lastIndex)
             continue
           }
         }

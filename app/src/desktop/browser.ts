@@ -18,8 +18,10 @@ function usualPlaces(): string[] {
     const programs = ['Google/Chrome/Application/chrome.exe', 'Microsoft/Edge/Application/msedge.exe']
     return within([ProgramFiles, older, LOCALAPPDATA], programs)
   }
-  const names = ['chromium', 'chromium-browser', 'google-chrome-stable', 'google-chrome', 'microsoft-edge-stable']
-  return within([...(process.env.PATH ?? '').split(delimiter), '/usr/bin', '/usr/local/bin', '/snap/bin'], names)
+  const names = ['chromium', 'google-chrome-stable', 'google-chrome', 'microsoft-edge-stable', 'chromium-browser']
+  const folders = (process.env.PATH ?? '').split(delimiter).filter(folder => folder !== '/snap/bin')
+  // A snap is kept from the profile folder, so any other browser is better.
+  return [...within([...folders, '/usr/bin', '/usr/local/bin'], names), '/snap/bin/chromium']
 }
 
 export const NO_BROWSER =

@@ -19,8 +19,6 @@ export interface Drawn {
     filters: Filter[]
     texts?: Partial<DialogTexts>
   }): Promise<string | null>
-  /** The bundled stylesheet: adopted sheets cannot import. */
-  setStyles(css: string): void
 }
 
 export interface DrawnOptions {

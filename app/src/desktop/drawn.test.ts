@@ -4,6 +4,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { chromium, type Browser, type Page } from 'playwright-core'
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
+import { findBrowser } from './browser.ts'
 import type { DrawnMenu } from './drawing.ts'
 import { folderAnswers } from './folders.ts'
 
@@ -39,10 +40,7 @@ let folder: string
 let chosen: number[]
 
 beforeAll(async () => {
-  browser = await chromium.launch({
-    executablePath: process.env.QUIREWORKS_BROWSER ?? '/usr/bin/chromium',
-    args: ['--no-sandbox'],
-  })
+  browser = await chromium.launch({ executablePath: findBrowser()!, args: ['--no-sandbox'] })
 })
 afterAll(() => browser.close())
 
@@ -77,6 +75,8 @@ beforeEach(async () => {
 const call = (code: string) => page.evaluate(`drawn.${code}`)
 
 test('menu items are chosen by mouse, by keyboard and by shortcut, and give the focus back', async () => {
+  await page.setViewportSize({ width: 900, height: 80 }) // less than the menu needs
+  await page.evaluate('new Promise(requestAnimationFrame)')
   await page.locator('#field').focus()
   await page.getByRole('menuitem', { name: 'File' }).click()
   await page.getByRole('menuitem', { name: 'Export' }).hover()
@@ -116,6 +116,7 @@ test('a box answers Enter with its default button and Escape with its cancel but
     await page.keyboard.press('Control+s')
     for (let i = 0; i < 3; i++) await page.keyboard.press('Tab')
     await page.getByRole('button', { name: 'Save', exact: true }).focus()
+    await page.getByText('Save changes?').click()
     await page.keyboard.press(key)
     expect(await answer).toBe(index)
   }
@@ -157,6 +158,7 @@ test('files are opened by filter, by typed path and several at once', async () =
 
 test('a new name gets its extension, and a file is replaced only when the user agrees', async () => {
   mkdirSync(join(folder, 'sub'))
+  writeFileSync(join(folder, 'sub', 'other.bib'), '')
   writeFileSync(join(folder, 'old.bib'), '')
   const save = () =>
     call(
@@ -174,13 +176,23 @@ test('a new name gets its extension, and a file is replaced only when the user a
 
   const fresh = save()
   await page.getByRole('option', { name: 'old.bib' }).waitFor()
+  const name = page.getByRole('textbox', { name: 'File name' })
+  await name.fill('neue Liste')
+  await page.getByRole('option', { name: 'sub' }).dblclick()
+  await page.getByRole('option', { name: 'other.bib' }).waitFor()
   await page.getByRole('button', { name: 'New Folder' }).click()
   await page.keyboard.type('Größe 2')
   await page.keyboard.press('Enter')
-  await expect.poll(() => page.getByRole('textbox', { name: 'Folder' }).inputValue()).toBe(join(folder, 'Größe 2'))
-  await page.getByRole('textbox', { name: 'File name' }).fill('neue Liste')
+  await expect
+    .poll(() => page.getByRole('textbox', { name: 'Folder' }).inputValue())
+    .toBe(join(folder, 'sub', 'Größe 2'))
+  expect(await name.inputValue()).toBe('neue Liste')
+  await name.fill('missing/neue Liste')
   await page.keyboard.press('Enter')
-  expect(await fresh).toBe(join(folder, 'Größe 2', 'neue Liste.bib'))
+  await page.getByRole('alert').waitFor()
+  await name.fill('Liste')
+  await page.keyboard.press('Enter')
+  expect(await fresh).toBe(join(folder, 'sub', 'Größe 2', 'Liste.bib'))
 
   const picked = call(`openDialog({ title: 'Choose', folder: true })`)
   await page.getByRole('textbox', { name: 'Folder' }).fill(folder)

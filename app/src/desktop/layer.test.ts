@@ -174,6 +174,14 @@ describe('one program', () => {
     await closes(second, second.keyboard.press('Control+w'))
   })
 
+  it('has its menu before the page has loaded', async () => {
+    const window = await program.nextPage(() => call('open', 'Early'))
+    await window.addInitScript(() => dispatchEvent(new KeyboardEvent('keydown', { key: 'g', ctrlKey: true })))
+    await Promise.all([window.waitForEvent('load'), window.keyboard.press('Control+r')])
+    await expect.poll(() => call('record')).toContain('greet')
+    await closes(window, window.keyboard.press('Control+w'))
+  })
+
   it('keeps the keys of the browser from it', async () => {
     for (const key of ['Control+n', 'Control+t', 'Control+Shift+n']) await page.keyboard.press(key)
     await call('echo')

@@ -74,11 +74,13 @@ export function drawnMenu(bar: MenuItem[], actions: MenuActions): { bar: DrawnMe
     return { ...item, id: last }
   }
 
-  function recent(label: string): DrawnMenu {
+  function recent(title: string): DrawnMenu {
     const files = actions.recentFiles()
-    const names = files.map(path => command({ label: path }, () => actions.openFile(path)))
+    // A longer path would lie over the menu that it opens from, and the file's name beyond the window.
+    const label = (path: string) => (path.length > 60 ? `${path.slice(0, 15)}…${path.slice(-44)}` : path)
+    const names = files.map(path => command({ label: label(path) }, () => actions.openFile(path)))
     const clear = command({ label: 'Clear Menu', enabled: files.length > 0 }, () => actions.clearRecent())
-    return { label, items: [...names, ...(files.length ? [{ separator: true } as const] : []), clear] }
+    return { label: title, items: [...names, ...(files.length ? [{ separator: true } as const] : []), clear] }
   }
 
   function draw(item: MenuItem): DrawnMenuItem[] {

@@ -113,14 +113,14 @@ export class Stage {
       '--disable-component-update',
       '--disable-sync',
       '--hide-crash-restore-bubble',
+      '--disable-features=Translate', // Chrome offers it where the system's language is not the page's
       '--password-store=basic', // it keeps no passwords, so it need not ask for the key ring
       `--lang=${locale}`,
       `--class=${name}`,
       `--app=data:text/html,<title>${name}</title>`,
       ...(headless ? ['--headless=new'] : []),
       ...(process.getuid?.() === 0 ? ['--no-sandbox', '--test-type'] : []),
-      // Tests look in from outside, and press keys before the first picture is drawn.
-      ...(process.env.QUIREWORKS_TEST ? ['--remote-debugging-port=0', '--allow-pre-commit-input'] : []),
+      ...(process.env.QUIREWORKS_TEST ? ['--remote-debugging-port=0'] : []), // tests look in from outside
     ]
     // While an earlier browser is still ending it holds the profile, and the new one leaves at once.
     for (let attempt = 1; ; attempt++) {

@@ -113,13 +113,15 @@ export class LayerWindow implements DesktopWindow, Asker {
   async attach(target: Target) {
     this.target = target
     const { send } = target.session
+    // With its menu, so that the user's first key finds it: a notice may come after the page has loaded.
+    const drawn = `${this.#layer.scripts.drawn}\nglobalThis.drawn?.setMenu(${JSON.stringify(this.#layer.menu())})`
     await Promise.all([
       send('Page.enable'),
       send('Inspector.enable'),
       send('Runtime.enable'), // without it the bindings are missing in new documents
       send('Runtime.addBinding', { name: SEND }),
       send('Page.addScriptToEvaluateOnNewDocument', { source: this.#layer.scripts.page }),
-      send('Page.addScriptToEvaluateOnNewDocument', { source: this.#layer.scripts.drawn, worldName: DRAWN_WORLD }),
+      send('Page.addScriptToEvaluateOnNewDocument', { source: drawn, worldName: DRAWN_WORLD }),
       send('Runtime.runIfWaitingForDebugger'),
     ])
     this.#attached.resolve()
@@ -141,7 +143,7 @@ export class LayerWindow implements DesktopWindow, Asker {
   /** A page may open windows without an address bar; the browser by itself may not. */
   async openAnother(window: LayerWindow) {
     const { width, height } = window.size
-    await this.#drawn.opened
+    await Promise.race([this.#drawn.opened, this.#gone.promise])
     const features = `popup,noopener,width=${width},height=${height}`
     await this.#drawn.evaluate(`void open(${JSON.stringify(window.opening)}, '_blank', '${features}')`)
     await Promise.race([window.#attached.promise, this.target?.browser.ended])

@@ -7,6 +7,7 @@ import { copyFile, mkdir } from 'node:fs/promises'
 import { basename, dirname, join, parse } from 'node:path'
 import { decodeHTML } from 'entities'
 import type { ExportFormat, Operations } from '#core/shared/contract.ts'
+import type { DesktopWindow } from '../desktop/desktop.ts'
 import { BIBTEX_FILES } from './files.ts'
 import { formatReferences } from './services/citations.ts'
 import { buildPrintHtml } from './services/printPage.ts'
@@ -193,16 +194,17 @@ export async function printItems(
   const { desktop, windows } = shell
   const entries = await references(shell, documentId, itemIds, styleId)
   const file = join(desktop.paths.temp, `tomarel-print-${randomBytes(6).toString('hex')}.html`)
+  let window: DesktopWindow | undefined
   try {
     writeFileSync(file, buildPrintHtml(entries, title), { flag: 'wx', mode: 0o600 })
-    const window = desktop.openWindow({ width: 700, height: 500, title, page: { file, print: true } })
+    window = desktop.openWindow({ width: 700, height: 500, title, page: { file, print: true } })
     windows.addPlain(window)
     const { ok, reason = '' } = await window.print()
-    if (!window.destroyed) window.close()
     return ok || reason === 'cancelled' ? { ok: true } : { ok: false, error: reason }
   } catch (failure) {
     return { ok: false, error: messageOf(failure) }
   } finally {
+    window?.close()
     rmSync(file, { force: true })
   }
 }

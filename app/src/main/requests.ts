@@ -267,7 +267,9 @@ export async function openExternalTarget(
   try {
     const text = target.trim()
     if (kind === 'url') {
-      const url = /^10\.\d{4,9}\//.test(text) ? DOI_RESOLVER + text : text
+      const link = /^10\.\d{4,9}\//.test(text) ? DOI_RESOLVER + text : text
+      // Many older DOIs end in “#”, which a browser would keep from the resolver.
+      const url = link.startsWith(DOI_RESOLVER) ? link.replaceAll('#', '%23') : link
       if (!/^(https?|mailto):/i.test(url)) return { ok: false, error: 'Unsupported URL scheme' }
       await desktop.openUrl(url)
       return { ok: true }

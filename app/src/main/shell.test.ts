@@ -119,6 +119,12 @@ test('a second start names its library from its own folder; one that is shown al
   expect(noticesOf(window, 'documentOpened')).toHaveLength(1)
 })
 
+test('a file that was opened once opens again from the recent ones, whatever its name', async () => {
+  const { window } = await run()
+  desktop.fire('openFile', library('refs.txt'))
+  expect(window.title).toBe('refs.txt — Quireworks')
+})
+
 // ---- Saving
 
 test('a file that another program changed is replaced only when the user says so', async () => {
@@ -321,7 +327,7 @@ test('a file is read again in another encoding after a question, and converted w
 test.each([
   ['url', 'ftp://x', undefined],
   ['url', 'file:///etc/passwd', undefined],
-  ['url', ' 10.1000/182 ', 'https://doi.org/10.1000/182'],
+  ['url', ' 10.1000/182;2-# ', 'https://doi.org/10.1000/182;2-%23'],
   ['url', 'MAILTO:a@b.org', 'MAILTO:a@b.org'],
   ['file', '/x/50% off.pdf', '/x/50% off.pdf'],
   ['file', 'file://localhost/x/50%25%20off.pdf', '/x/50% off.pdf'],

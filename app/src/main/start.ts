@@ -12,12 +12,10 @@ import type { Shell } from './shell.ts'
 import { DocumentStore } from './store/documentStore.ts'
 import { Windows } from './windows.ts'
 
-const isLibrary = (path: string) => /\.bib$/i.test(path)
-
 /** The first `.bib` file among the arguments, as typed in the folder. */
 const libraryAmong = (args: string[], folder: string): string | undefined =>
   args
-    .filter(isLibrary)
+    .filter(path => /\.bib$/i.test(path))
     .map(path => resolve(folder, path))
     .find(path => existsSync(path))
 
@@ -45,7 +43,8 @@ export async function start(desktop: Desktop): Promise<Shell | undefined> {
     if (ready) windows.openOrReport(path)
     else pendingOpenPath = path
   }
-  desktop.on('openFile', path => isLibrary(path) && openPathWhenReady(path))
+  // Chosen from File > Open Recent, so it was opened before, whatever its name. Files from the system come as arguments.
+  desktop.on('openFile', openPathWhenReady)
   desktop.on('secondInstance', ({ args, cwd }) => {
     const window = windows.focusedWindow() ?? desktop.windows()[0]
     window?.bringForward()

@@ -70,6 +70,7 @@ export function GroupsSidebar({ width }: { width: number }) {
   const [menu, setMenu] = useState<MenuPoint & { group: GroupNode }>()
   const outstanding = useRef(0)
   const list = useRef<HTMLDivElement>(null)
+  const focused = useRef(false)
 
   const rows = useMemo(() => treeRows(groups, states), [groups, states])
   const isSelected = ({ kind, id }: GroupNode) => id === (kind === 'folder' ? selectedFolderId : selectedGroupId)
@@ -87,6 +88,8 @@ export function GroupsSidebar({ width }: { width: number }) {
     rangeExtractor: (range: Range) =>
       [...new Set([...defaultRangeExtractor(range), ...(rows[current] ? [current] : [])])].sort((a, b) => a - b),
   })
+
+  const reachableRow = () => list.current?.querySelector<HTMLElement>('[role="treeitem"][tabindex="0"]')
 
   const setOpen = (id: string, open: boolean) => setStates(before => new Map(before).set(id, open))
 
@@ -124,14 +127,18 @@ export function GroupsSidebar({ width }: { width: number }) {
     setFocusedId(id)
   }
 
+  // A row that is deleted, renamed or loaded anew takes the focus with it, and tells nobody: the next row gets it.
+  useEffect(() => {
+    if (focused.current && document.activeElement === document.body) reachableRow()?.focus()
+  })
+
   // A new row may lie below what the list shows.
   useEffect(() => {
     if (renaming !== undefined) virtual.scrollToIndex(current)
   }, [renaming, current, virtual])
 
-  function commitRename({ id, kind, name: oldName }: GroupNode, text: string, refocus: boolean) {
+  function commitRename({ id, kind, name: oldName }: GroupNode, text: string) {
     setRenaming(undefined)
-    if (refocus) setTimeout(() => list.current?.querySelector<HTMLElement>('[tabindex="0"]')?.focus())
     const name = text.trim()
     if (!name || name === oldName || !store.getState().groups.some(group => group.id === id)) return
     if (kind === 'author') void store.getState().renameAuthor(oldName, name)
@@ -168,7 +175,7 @@ export function GroupsSidebar({ width }: { width: number }) {
     if (!row) return
     setFocusedId(row.group.id)
     virtual.scrollToIndex(rows.indexOf(row))
-    setTimeout(() => list.current?.querySelector<HTMLElement>('[role="treeitem"][tabindex="0"]')?.focus())
+    setTimeout(() => reachableRow()?.focus())
   }
 
   function onKeyDown(event: KeyboardEvent) {
@@ -249,7 +256,18 @@ export function GroupsSidebar({ width }: { width: number }) {
           onClick={() => void newFolder()}
         />
       </div>
-      <div className="tq-sidebar__list" role="tree" ref={list} onKeyDown={onKeyDown}>
+      <div
+        className="tq-sidebar__list"
+        role="tree"
+        ref={list}
+        onKeyDown={onKeyDown}
+        onFocus={() => {
+          focused.current = true
+        }}
+        onBlur={() => {
+          focused.current = false
+        }}
+      >
         <div style={{ position: 'relative', height: virtual.getTotalSize() }}>
           {virtual.getVirtualItems().map(({ index, start }) => {
             const row = rows[index]
@@ -269,7 +287,7 @@ export function GroupsSidebar({ width }: { width: number }) {
                 onSelect={() => select(group)}
                 onToggle={() => setOpen(group.id, !open)}
                 onStartRename={() => startRename(group.id)}
-                onCommitRename={(text, refocus) => commitRename(group, text, refocus)}
+                onCommitRename={text => commitRename(group, text)}
                 onDrop={data => drop(group, data)}
                 onMenu={point => setMenu({ ...point, group })}
               />
@@ -321,7 +339,7 @@ function GroupRow(props: {
   onSelect: () => void
   onToggle: () => void
   onStartRename: () => void
-  onCommitRename: (text: string, refocus: boolean) => void
+  onCommitRename: (text: string) => void
   onDrop: (data: DataTransfer) => void
   onMenu: (point: MenuPoint) => void
 }) {
@@ -419,14 +437,14 @@ const stopping = (run: (event: MouseEvent) => void) => (event: MouseEvent) => {
   run(event)
 }
 
-function RenameBox({ name, onCommit }: { name: string; onCommit: (text: string, refocus: boolean) => void }) {
+function RenameBox({ name, onCommit }: { name: string; onCommit: (text: string) => void }) {
   const t = useT()
   const finished = useRef(false)
   // Removing the focused box blurs it once more.
-  const finish = (text: string, refocus: boolean) => {
+  const finish = (text: string) => {
     if (finished.current) return
     finished.current = true
-    onCommit(text, refocus)
+    onCommit(text)
   }
   return (
     <input
@@ -436,11 +454,11 @@ function RenameBox({ name, onCommit }: { name: string; onCommit: (text: string, 
       autoFocus
       onFocus={event => event.target.select()}
       onClick={event => event.stopPropagation()}
-      onBlur={event => finish(event.target.value, false)}
+      onBlur={event => finish(event.target.value)}
       onKeyDown={event => {
         event.stopPropagation()
-        if (event.key === 'Enter') finish(event.currentTarget.value, true)
-        if (event.key === 'Escape') finish(name, true)
+        if (event.key === 'Enter') finish(event.currentTarget.value)
+        if (event.key === 'Escape') finish(name)
       }}
     />
   )

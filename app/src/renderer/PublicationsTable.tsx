@@ -29,7 +29,7 @@ import {
 import { FloatingMenu, type MenuPoint } from './ContextMenu.tsx'
 import { CITEKEYS } from './GroupsSidebar.tsx'
 import { Icon } from './icons.tsx'
-import { useStore, useStoreApi, useT, visibleRows } from './store.ts'
+import { findDefaultGroupId, useStore, useStoreApi, useT, visibleRows } from './store.ts'
 
 const COL_DND = 'application/x-tomarel-col'
 const ROW_HEIGHT = 28
@@ -45,6 +45,7 @@ export function PublicationsTable() {
   const rows = useStore(state => state.rows)
   const query = useStore(state => state.query)
   const ftsIds = useStore(state => state.ftsIds)
+  const groupId = useStore(state => state.selectedGroupId ?? findDefaultGroupId(state.groups))
   const selectedItemId = useStore(state => state.selectedItemId)
   const selectedIds = useStore(state => state.selectedIds)
   const loading = useStore(state => state.loading)
@@ -83,6 +84,14 @@ export function PublicationsTable() {
     element.focus()
     return () => observer.disconnect()
   }, [])
+
+  // Another search or group is read from its top, where the best hits are, unless it holds the primary entry.
+  const view = [query, ftsIds, groupId]
+  const lastView = useRef(view)
+  useEffect(() => {
+    if (primaryIndex < 0 && view.some((part, i) => part !== lastView.current[i])) body.current!.scrollTop = 0
+    lastView.current = view
+  }, [shown])
 
   // The primary entry stays in view when another window, a search or a sort moved it.
   useEffect(() => {
@@ -163,13 +172,13 @@ export function PublicationsTable() {
     },
     [store],
   )
-  const onRowMenu = useCallback(
-    (row: PublicationRow, event: MouseEvent) => {
-      event.preventDefault()
-      const { selectedIds: ids, selectedItemId: primary, selectItem } = store.getState()
-      const inside = row.id === primary || latest.current.selected.has(row.id)
+  const openMenu = useCallback(
+    (row: PublicationRow, { x, y }: MenuPoint) => {
+      const { selectedIds: ids, selectItem } = store.getState()
+      // A fresh copy is shown as the primary entry while its original is still the selection.
+      const inside = ids.includes(row.id)
       if (!inside) void selectItem(row.id)
-      setMenu({ x: event.clientX, y: event.clientY, row, count: inside ? Math.max(1, ids.length) : 1 })
+      setMenu({ x, y, row, count: inside ? ids.length : 1 })
     },
     [store],
   )
@@ -192,8 +201,7 @@ export function PublicationsTable() {
     if (event.target !== body.current || !row) return
     event.preventDefault()
     const box = body.current.getBoundingClientRect()
-    const y = box.top + (primaryIndex + 1) * ROW_HEIGHT - body.current.scrollTop
-    setMenu({ x: box.left + 24, y, row, count: Math.max(1, selectedIds.length) })
+    openMenu(row, { x: box.left + 24, y: box.top + (primaryIndex + 1) * ROW_HEIGHT - body.current.scrollTop })
   }
 
   return (
@@ -239,7 +247,7 @@ export function PublicationsTable() {
                     selected={row.id === selectedItemId || selected.has(row.id)}
                     onClick={onRowClick}
                     onOpen={onRowOpen}
-                    onMenu={onRowMenu}
+                    onMenu={openMenu}
                     onDrag={onRowDrag}
                   />
                 )
@@ -264,7 +272,7 @@ const Line = memo(function Line(props: {
   selected: boolean
   onClick: (row: PublicationRow, event: MouseEvent) => void
   onOpen: (row: PublicationRow) => void
-  onMenu: (row: PublicationRow, event: MouseEvent) => void
+  onMenu: (row: PublicationRow, point: MenuPoint) => void
   onDrag: (row: PublicationRow, event: DragEvent) => void
 }) {
   const { row, selected, primary } = props
@@ -279,7 +287,10 @@ const Line = memo(function Line(props: {
       draggable
       onClick={event => props.onClick(row, event)}
       onDoubleClick={() => props.onOpen(row)}
-      onContextMenu={event => props.onMenu(row, event)}
+      onContextMenu={event => {
+        event.preventDefault()
+        props.onMenu(row, { x: event.clientX, y: event.clientY })
+      }}
       onDragStart={event => props.onDrag(row, event)}
     >
       {props.columns.map((column, i) => (

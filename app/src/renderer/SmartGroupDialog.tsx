@@ -91,6 +91,7 @@ export function SmartGroupDialog({ onClose, editGroupId }: { onClose: () => void
           id="smart-name"
           className="tq-input"
           autoFocus
+          onFocus={event => event.target.select()}
           value={name}
           onChange={event => setName(event.target.value)}
         />

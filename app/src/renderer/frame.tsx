@@ -8,6 +8,7 @@ import { AnnotationBody, ViewPane } from './panes.tsx'
 import { shownThemeIsDark, useStore, useStoreApi, useT, visibleRows } from './store.ts'
 
 const clamp = (value: number, low: number, high: number) => Math.min(Math.max(value, low), high)
+const focusTable = () => document.querySelector<HTMLElement>('.tq-table__body')?.focus()
 
 export function Welcome() {
   const t = useT()
@@ -81,7 +82,7 @@ function SearchBox() {
         onChange={event => void setQuery(event.target.value)}
         onKeyDown={event => {
           // Down leads from the search to its hits.
-          if (event.key === 'ArrowDown') document.querySelector<HTMLElement>('.tq-table__body')?.focus()
+          if (event.key === 'ArrowDown') focusTable()
         }}
       />
     </div>
@@ -354,7 +355,10 @@ const HideButton = ({ label, onClick }: { label: string; onClick: () => void }) 
     className="tq-btn tq-btn--quiet tq-btn--small tq-btn--icon"
     aria-label={label}
     title={label}
-    onClick={onClick}
+    onClick={() => {
+      focusTable() // the button goes with its panel
+      onClick()
+    }}
   >
     <Icon name="close" />
   </button>

@@ -278,6 +278,7 @@ function coreActions(tools: ActionTools, endRuns: () => void): CoreActions {
         error: undefined,
         selectedIds: [],
         rows: [],
+        loading: true,
         groups: [],
         macros: [],
         total: 0,

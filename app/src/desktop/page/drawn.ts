@@ -45,7 +45,7 @@ const GLYPHS = {
   info: `${RING}M12 16v-4M12 8h.01`,
   question: `${RING}M9.09 9a3 3 0 0 1 5.83 1c0 2-3 3-3 3M12 17h.01`,
   warning: 'm21.73 18-8-14a2 2 0 0 0-3.48 0l-8 14A2 2 0 0 0 4 21h16a2 2 0 0 0 1.73-3M12 9v4M12 17h.01',
-  error: `${RING}m15 9-6 6M9 9l6 6`,
+  error: `${RING}M15 9l-6 6M9 9l6 6`,
 }
 
 export function drawDesktop(ask: Ask, options: DrawnOptions): Drawn {
@@ -73,7 +73,6 @@ export function drawDesktop(ask: Ask, options: DrawnOptions): Drawn {
     async saveDialog({ title, filters, defaultPath, texts }) {
       return (await chooseFiles({ kind: 'save', title, filters, defaultPath, multiple: false }, texts))?.[0] ?? null
     },
-    setStyles: css => sheet.replaceSync(css),
   }
 
   function chooseFiles(wish: FileWish, texts?: Partial<DialogTexts>) {
@@ -311,11 +310,14 @@ function menuBar(root: ShadowRoot, mac: boolean, run: (id: number) => void): Men
     open.push({ owner, menu })
     owner.setAttribute('aria-expanded', 'true')
     const from = owner.getBoundingClientRect()
-    const [x, y] = level ? [from.right - 5, from.top] : [from.left, bar.getBoundingClientRect().bottom]
+    // Never over the bar: the button pressed there would choose the item that it is released on.
+    const highest = bar.getBoundingClientRect().bottom
+    menu.style.maxHeight = `${innerHeight - highest}px`
+    const [x, y] = level ? [from.right - 5, from.top] : [from.left, highest]
     const size = menu.getBoundingClientRect()
     const left = x + size.width > innerWidth && level ? from.left - size.width + 5 : x
     menu.style.left = `${Math.max(0, Math.min(left, innerWidth - size.width))}px`
-    menu.style.top = `${Math.max(0, Math.min(y, innerHeight - size.height))}px`
+    menu.style.top = `${Math.min(y, innerHeight - size.height)}px`
   }
 
   function row(item: DrawnMenuItem, marks: boolean, level: number) {
@@ -485,6 +487,13 @@ function modalStack(root: ShadowRoot): Modals {
         event.preventDefault()
         cancel()
       })
+      dialog.tabIndex = -1 // a click on its text leaves the keyboard here
+      // What else takes the keyboard away: a click beside the dialog, and the page when it is asked to close.
+      backdrop.addEventListener('focusout', ({ target, relatedTarget }) => {
+        if (relatedTarget || stack.at(-1) !== backdrop) return
+        if (target instanceof HTMLElement) target.focus()
+        if (!root.activeElement) first.focus() // a button that is disabled now
+      })
       stack.push(backdrop)
       root.append(backdrop)
       first.focus() // before the rest is blocked: what had the keyboard must hear that it left
@@ -652,7 +661,7 @@ function showFileDialog(wish: FileWish, { ask, modals, message, texts }: FileToo
       if (mine !== asked) return false
       shown = []
       choose([])
-      path.value = folder
+      path.value ||= folder
       list.replaceChildren(
         element(
           'li',
@@ -752,7 +761,8 @@ function showFileDialog(wish: FileWish, { ask, modals, message, texts }: FileToo
   async function enter() {
     const entry = shown[cursor]
     if (entry?.folder) {
-      if (await go(entry.path)) move(0, false)
+      // A file selected in the new folder would replace the name to save under.
+      if ((await go(entry.path)) && kind !== 'save') move(0, false)
     } else await take()
   }
 

@@ -71,7 +71,9 @@ export class DocumentStore implements StoreContext {
 
   /** Opens a library from text; the path may be empty. */
   openText(text: string, path: string): OpenedDocument {
-    return this.#register(createState(parse(text), nextDocumentId(), path), text)
+    const state = createState(parse(text), nextDocumentId(), path)
+    saving.restamp(state, saving.fileStamp(path))
+    return this.#register(state, text)
   }
 
   openFile(path: string): OpenedDocument {

@@ -153,9 +153,7 @@ function duplicateEntry(state: DocumentState, source: BibItem): BibItem {
 
 /** The key itself, or the first of `key-1`, `key-2`, … that no entry has. */
 export function uniqueCiteKey(state: DocumentState, key: string): string {
-  let free = key
-  for (let number = 1; itemForCiteKey(state, free); number++) free = `${key}-${number}`
-  return free
+  return state.upkeep.citeKeys.numbered(key)
 }
 
 interface CiteKeyChanges {
@@ -175,7 +173,7 @@ export function regenerateKeysFor(
 
 /** The key that the user's format gives the entry. */
 export function formattedCiteKey(state: DocumentState, { editConfig }: StoreContext, item: BibItem): string {
-  return generateCiteKey(editConfig.citeKeyFormat, item, key => itemForCiteKey(state, key) !== undefined)
+  return generateCiteKey(editConfig.citeKeyFormat, item, state.upkeep.citeKeys)
 }
 
 function changeCiteKeys(

@@ -39,8 +39,8 @@ export function keywordsOf(item: BibItem): string[] {
   return splitList(item.stringValueOfField('Keywords'))
 }
 
-/** The pieces between commas and semicolons, or between others. */
-export function splitList(text: string, separator = /[,;]/): string[] {
+/** The pieces between commas and semicolons, or between others. `\,` and `\;` are blanks in TeX. */
+export function splitList(text: string, separator = /(?<!\\)[,;]/): string[] {
   return text
     .split(separator)
     .map(piece => piece.trim())

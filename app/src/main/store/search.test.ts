@@ -38,11 +38,11 @@ test('words match as beginnings, phrases as they stand, and all are required', (
 
 test('an entry is found by what its fields, notes and abstract say, not by how they are stored', () => {
   const { items } = parse(`@string{acm = "Association"}
-    @misc{Key1, title = {{\\"O}sterreich {X}}, publisher = acm, crossref = {p}, tmrl-file-1 = {YnBsaXN0},
+    @misc{Key1, title = {{\\"O}sterreich {B}ayes \\emph{net}}, publisher = acm, crossref = {p}, tmrl-file-1 = {YnBsaXN0},
       tmrl-annotation = {${encodeCompressed('a note')}}, abstract = {50%25 of it}}
     @misc{p, note = {inherited}}`)
   const pieces = itemSearchText(items[0]!).split(' \n ')
   expect(pieces.slice(0, 2)).toEqual(['Key1', 'misc'])
   expect(pieces.slice(-2)).toEqual(['a note', '50% of it'])
-  expect(pieces.slice(2, -2).sort()).toEqual(['Association', 'p', 'Österreich {X}'])
+  expect(pieces.slice(2, -2).sort()).toEqual(['Association', 'p', 'Österreich Bayes \\emph net'])
 })

@@ -24,13 +24,17 @@ const DECODED = new Set(
   [ANNOTATION_FIELD, COMPRESSED_FIELD, ABSTRACT_FIELD, ABSTRACT_COMPRESSED_FIELD].map(name => name.toLowerCase()),
 )
 
+/** Braces that protect letters, as in `{B}ayesian`, would make two words of one; those of a command's argument part two. */
+const wordsOf = (text: string): string =>
+  detexify(text).replace(/(\\[a-z]+\*?|\})\{|[{}]/gi, (_, before?: string) => (before ? `${before} ` : ''))
+
 /** All that an entry can be found by: its own fields, without those that it inherits. */
 export function itemSearchText(item: BibItem): string {
   const pieces = [item.citeKey, item.type]
   for (const name of item.fieldNames())
     if (!DECODED.has(name.toLowerCase()) && !TMRL_FILE_RE.test(name))
-      pieces.push(detexify(item.stringValueOfField(name)))
-  for (const text of [readAnnotation(item), readAbstract(item, false)]) if (text) pieces.push(detexify(text))
+      pieces.push(wordsOf(item.stringValueOfField(name)))
+  for (const text of [readAnnotation(item), readAbstract(item, false)]) if (text) pieces.push(wordsOf(text))
   return pieces.join(' \n ')
 }
 

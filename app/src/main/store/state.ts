@@ -28,6 +28,7 @@ import type { BibItem, CrossrefStore, ItemChange } from '#core/model/item.ts'
 import type { BibLibrary } from '#core/bibtex/read.ts'
 import { tmrlFileKey } from '#core/bibtex/attachment.ts'
 import { buildMacroString } from '#core/bibtex/write.ts'
+import { TakenKeys } from '#core/formats/unique.ts'
 import { DEFAULT_SETTINGS } from '#core/shared/settings.ts'
 import type { CslItem } from './views.ts'
 import type { FtsIndex } from './search.ts'
@@ -69,6 +70,8 @@ export interface DocumentState {
 /** What changes leave behind for those who keep something made from entries: undo.ts and fieldIndex.ts read it. */
 interface Upkeep {
   byCiteKey: KeyedEntries
+  /** For making cite keys that no entry has. */
+  citeKeys: TakenKeys
   byCrossref: KeyedEntries
   /** What `perEntry` keeps. */
   kept: Map<BibItem, unknown[]>
@@ -156,6 +159,7 @@ export function createState(library: BibLibrary, documentId: string, path = ''):
     revision: 0,
     upkeep: {
       byCiteKey: new KeyedEntries(),
+      citeKeys: new TakenKeys(key => state.upkeep.byCiteKey.get(key).length > 0),
       byCrossref: new KeyedEntries(),
       kept: new Map(),
       text: { head: '', tail: '', pages: [] },
@@ -293,6 +297,7 @@ function itemChanged(state: DocumentState, change: ItemChange): void {
   if (state.itemsById.get(item.id) !== item) return
   if (change.type === 'citeKey') {
     state.upkeep.byCiteKey.set(item, item.citeKey)
+    state.upkeep.citeKeys.release(change.oldValue)
     dropChildren(state, change.oldValue)
   }
   if (change.type === 'field' && change.field.toLowerCase() === 'crossref') {
@@ -302,9 +307,10 @@ function itemChanged(state: DocumentState, change: ItemChange): void {
 }
 
 function forget(state: DocumentState, item: BibItem): void {
-  const { byCiteKey, byCrossref, kept, texts, textStale, searchStale } = state.upkeep
+  const { byCiteKey, citeKeys, byCrossref, kept, texts, textStale, searchStale } = state.upkeep
   state.itemsById.delete(item.id)
   byCiteKey.set(item, undefined)
+  citeKeys.release(item.citeKey)
   byCrossref.set(item, undefined)
   kept.delete(item)
   textStale.delete(item)

@@ -134,6 +134,12 @@ test('a group is one step, also around groups and failures; without a change it 
   endUndoGroup(state)
   setField(state, 0, 'title', 'D')
   expect(undoState(state).undoLabel).toBe('Set Field')
+
+  beginUndoGroup(state, 'Undone while open')
+  setField(state, 0, 'title', 'E')
+  undo(state)
+  endUndoGroup(state)
+  expect(undoState(state)).toMatchObject({ undoLabel: 'Set Field', redoLabel: 'Undone while open' })
 })
 
 test('steps taken before the library moved to another folder still name the same attached files', () => {

@@ -44,7 +44,8 @@ interface UndoStep {
 interface UndoGroup {
   before: LibraryText
   redoBefore: UndoStep[]
-  pushed: boolean
+  /** The group's own step; none when the state before it is the last step's already. */
+  step: UndoStep | undefined
 }
 
 export interface UndoHistory {
@@ -75,15 +76,16 @@ export function snapshot(state: DocumentState, label = 'Edit'): boolean {
 export function beginUndoGroup(state: DocumentState, label: string): void {
   const before = libraryText(state)
   const redoBefore = state.history.redo
-  const pushed = snapshot(state, label)
-  state.history.groups.push({ before, redoBefore, pushed })
+  const step = snapshot(state, label) ? state.history.undo.at(-1) : undefined
+  state.history.groups.push({ before, redoBefore, step })
 }
 
 export function endUndoGroup(state: DocumentState): void {
   const { history } = state
   const group = history.groups.pop()
-  if (!group || !sameText(libraryText(state), group.before)) return
-  if (group.pushed) history.undo.pop()
+  // Whoever undid the group while it was open has taken its step already.
+  if (!group?.step || group.step !== history.undo.at(-1) || !sameText(libraryText(state), group.before)) return
+  history.undo.pop()
   history.redo = group.redoBefore
 }
 
