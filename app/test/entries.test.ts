@@ -8,7 +8,10 @@ import { startProgram, type Program } from './program.ts'
 let program: Program
 beforeAll(async () => {
   program = await startProgram()
-  await program.page.evaluate(() => tomarel.updateSettings({ patch: { annotationStorage: 'readable' } }))
+  await program.page.evaluate(() => {
+    const customTypes = { note: { required: [], optional: ['Keywords'] } }
+    return tomarel.updateSettings({ patch: { annotationStorage: 'readable', customTypes } })
+  })
 })
 afterAll(() => program?.stop())
 
@@ -52,37 +55,52 @@ test('only what the user changed is written', async () => {
   expect(text).not.toContain('{7}')
 })
 
-test('keywords typed in one go are all kept', async () => {
-  const library = await openLibrary(program, '@misc{k, title = {T}, keywords = {a}}')
+test('keywords typed in one go are all kept, in their place', async () => {
+  const library = await openLibrary(program, '@note{k, title = {T}}')
   const page = await editEntry(library, 'k')
   await page.getByLabel('Add a keyword…').click()
+  // The first keyword makes the row a field of the entry.
+  await page.keyboard.type('a,')
+  await page.getByTitle('Remove Keywords').waitFor({ state: 'attached' })
   await page.keyboard.type('b,c,d,e,f,g,')
   await page.keyboard.press('Backspace')
   await saved(library, 'keywords = {a, b, c, d, e, f}')
+  for (const key of ['ArrowLeft', 'Home', 'ArrowLeft', ',', 'x', ',']) await page.keyboard.press(key)
+  await saved(library, 'e, x, f}')
+  await page.keyboard.type('y,')
+  await saved(library, 'e, x, y, f}')
 })
 
 test('notes that are still being typed are kept when their window closes', async () => {
-  const library = await openLibrary(program, '@misc{k, title = {T}}')
+  const library = await openLibrary(program, '@misc{k, title = {T}, annote = {, now}}')
   const page = await editEntry(library, 'k')
   await page.getByRole('button', { name: 'Edit', exact: true }).click()
-  await page.locator('.cm-content').pressSequentially('Read *this*')
+  // There is nothing to undo yet.
+  await page.locator('.cm-content').press('Control+z')
+  await page.keyboard.type('Read *this*')
   await Promise.all([page.waitForEvent('close'), page.close({ runBeforeUnload: true })])
-  await saved(library, 'Read *this*')
+  await saved(library, 'Read *this*, now')
 })
 
-test('an annotation window says when its text can no longer be saved', async () => {
-  const library = await openLibrary(program, '@misc{k, title = {T}}')
+test('an annotation window follows its library, and says when its text can no longer be saved', async () => {
+  const library = await openLibrary(program, '@misc{k, title = {T}, annote = {zero}}')
   await library.row('k').click({ button: 'right' })
   const page = await program.nextPage(() => library.page.getByRole('menuitem', { name: 'Edit Annotation…' }).click())
   const status = page.getByRole('status')
-  await page.locator('.cm-content').pressSequentially('one')
+  const notes = page.locator('.cm-content')
+  await notes.fill('one')
   await expect.poll(() => status.textContent()).toBe('Saved')
+  await library.page.keyboard.press('Control+z')
+  await expect.poll(() => notes.textContent()).toBe('zero')
+  await library.page.keyboard.press('Control+Shift+z')
+  await expect.poll(() => notes.textContent()).toBe('one')
   await saved(library, 'one')
   await Promise.all([library.page.waitForEvent('close'), library.page.close({ runBeforeUnload: true })])
-  await page.locator('.cm-content').pressSequentially(' two')
+  await notes.press('Control+End')
+  await notes.pressSequentially(' two')
   await page.getByRole('alert').waitFor()
   expect(await status.textContent()).toBe('')
-  expect(await page.locator('.cm-content').textContent()).toBe('one two')
+  expect(await notes.textContent()).toBe('one two')
 })
 
 // A page of 612 × 792 points.
@@ -111,6 +129,28 @@ test('files are shown and opened from the entry that they belong to', async () =
   expect(await page.locator('canvas').evaluate(({ width, height }: HTMLCanvasElement) => [width, height])).toEqual([
     320, 415,
   ])
+})
+
+test('a file dropped on the details is attached, and the open tab stays', async () => {
+  const file = join(program.profile, 'dropped.pdf')
+  writeFileSync(file, PDF)
+  const library = await openLibrary(program, '@misc{k, title = {T}}')
+  const { page } = library
+  await library.row('k').click()
+  await page.keyboard.press('Control+Alt+4')
+  await page.getByRole('tab', { name: 'Attachments' }).click()
+  const session = await page.context().newCDPSession(page)
+  const { x, y } = (await page.locator('.tq-detail').boundingBox())!
+  const data = { items: [], files: [file], dragOperationsMask: 1 }
+  for (const type of ['dragEnter', 'dragOver', 'drop'] as const)
+    await session.send('Input.dispatchDragEvent', { type, x: x + 20, y: y + 20, data })
+  await page.locator('.tq-thumb').waitFor()
+  await saved(library, 'tmrl-file-1')
+
+  // Where nothing takes it, a file leaves the program as it is.
+  for (const type of ['dragEnter', 'dragOver', 'drop'] as const)
+    await session.send('Input.dispatchDragEvent', { type, x: 5, y: 45, data })
+  await editEntry(library, 'k')
 })
 
 test('what is being typed in an editor window is saved on the way out', async () => {

@@ -28,6 +28,7 @@ const bar: DrawnMenu[] = [
     label: 'Edit',
     items: [
       { id: 4, label: 'Undo', shortcut: 'Mod+Z' },
+      { id: 7, label: 'Find', shortcut: 'Mod+F' },
       { id: 5, label: 'Paste', shortcut: 'Mod+V', text: true },
       { id: 6, label: 'Toggle Theme', shortcut: 'Mod+Alt+K', mark: 'check', on: true },
     ],
@@ -61,7 +62,7 @@ beforeEach(async () => {
   await page.route('**/*', route =>
     route.fulfill({
       contentType: 'text/html',
-      body: `<!doctype html><style>${styles}</style><input id="field"><button id="other">x</button>`,
+      body: `<!doctype html><style>${styles}</style><input id="field"><button id="other">x</button><p id="editor" contenteditable>y`,
     }),
   )
   await page.goto('https://page.invalid/')
@@ -82,20 +83,21 @@ test('menu items are chosen by mouse, by keyboard and by shortcut, and give the 
   await page.getByRole('menuitem', { name: 'Export' }).hover()
   await page.getByRole('menuitem', { name: 'BibTeX…' }).click()
   await page.keyboard.press('Alt')
-  for (const key of ['ArrowRight', 'ArrowDown', 'ArrowDown', 'ArrowDown', 'Enter']) await page.keyboard.press(key)
+  for (const key of ['ArrowRight', ...Array(4).fill('ArrowDown'), 'Enter']) await page.keyboard.press(key)
   await page.keyboard.press('Control+s')
   await page.keyboard.press('Control+p')
   await expect.poll(() => chosen).toEqual([3, 6, 1])
   expect(await page.evaluate('document.activeElement.id')).toBe('field')
 })
 
-test('a text field keeps its own undo, elsewhere the key is the menu’s', async () => {
+test('a text field keeps its own undo, an editor its search; elsewhere the keys are the menu’s', async () => {
   await page.locator('#field').pressSequentially('abc')
   await page.keyboard.press('Control+z')
   expect(await page.locator('#field').inputValue()).toBe('')
-  await page.locator('#other').focus()
-  await page.keyboard.press('Control+z')
-  await expect.poll(() => chosen).toEqual([4])
+  await page.locator('#editor').press('Control+f')
+  for (const place of ['#field', '#other']) await page.locator(place).press('Control+f')
+  await page.locator('#other').press('Control+z')
+  await expect.poll(() => chosen).toEqual([7, 7, 4])
 })
 
 test('a box answers Enter with its default button and Escape with its cancel button, and holds the keyboard', async () => {

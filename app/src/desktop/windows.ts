@@ -323,8 +323,8 @@ export class LayerWindow implements DesktopWindow, Asker {
   }
 
   async print() {
-    if (this.#layer.headless) return { ok: false, reason: 'Printing needs a display.' }
     await Promise.race([this.#drawn.opened, this.#gone.promise])
+    if (this.#layer.headless) return { ok: false, reason: 'Printing needs a display.' }
     try {
       await this.#drawn.evaluate(`new Promise(done => {
         addEventListener('afterprint', () => done())

@@ -8,7 +8,7 @@ import { javascript } from '@codemirror/lang-javascript'
 import { markdown, markdownLanguage } from '@codemirror/lang-markdown'
 import { bracketMatching, indentOnInput, syntaxHighlighting } from '@codemirror/language'
 import { highlightSelectionMatches, searchKeymap } from '@codemirror/search'
-import { Annotation, Compartment, EditorState, type Extension } from '@codemirror/state'
+import { Annotation, Compartment, EditorState, Transaction, type Extension } from '@codemirror/state'
 import {
   crosshairCursor,
   drawSelection,
@@ -95,7 +95,8 @@ export class TqCodeEditor extends HTMLElement {
     if (!view) return
     view.dispatch({
       changes: { from: 0, to: view.state.doc.length, insert: text },
-      annotations: fromHost.of(true),
+      // Undo must not go back to the empty editor that the first text came into.
+      annotations: [fromHost.of(true), Transaction.addToHistory.of(view.state.doc.length > 0)],
     })
   }
 

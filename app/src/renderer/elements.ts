@@ -1,6 +1,7 @@
 // Elements that panel templates may place and that fetch their own content.
 
 import { hasMath, typesetMath } from './math.tsx'
+import { reachLinks } from './sections.tsx'
 import { citeStyleLabel, getStore, tNow } from './store.ts'
 
 /** `<tq-citation doc-id item-id cite-style>`: the entry as a reference of its style. */
@@ -37,6 +38,7 @@ export class TqCitation extends HTMLElement {
     if (!answer?.html || this.#shown !== wanted) return
     const body = element('div', 'tq-cite__body')
     body.innerHTML = answer.html
+    reachLinks(body)
     block.append(body)
     if (hasMath(answer.html)) void typesetMath(body)
   }

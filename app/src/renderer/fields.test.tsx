@@ -12,6 +12,14 @@ test('typed text becomes keywords, without those that are there already', () => 
   expect(settled(tokens('GRAPH|graph; x:y, X|z'))).toEqual(tokens('GRAPH x y||z'))
 })
 
+test('a keyword that the caret only passes stays whole', () => {
+  const caret = { atStart: true, atEnd: true }
+  const state = { before: ['a', 'health and safety'], draft: '', after: [] }
+  const within = tokenKey(state, 'ArrowLeft', caret)!.state
+  expect(within.draft).toBe('health and safety')
+  expect(tokenKey(within, 'ArrowRight', caret)!.state).toEqual(state)
+})
+
 test.each([
   ['Enter', 'a|b|c', 'a b||c', undefined],
   ['ArrowLeft', 'a b||c', 'a|b|c', 'end'],
@@ -24,7 +32,7 @@ test.each([
   ['ArrowLeft', '||c', undefined, undefined],
 ])('%s in %s gives %s', (key, from, to, caret) => {
   const result = tokenKey(tokens(from), key, { atStart: true, atEnd: true })
-  expect(result?.state).toEqual(to === undefined ? undefined : tokens(to))
+  expect(result?.state && { ...result.state, lifted: undefined }).toEqual(to === undefined ? undefined : tokens(to))
   expect(result?.caret).toBe(caret)
 })
 

@@ -49,8 +49,11 @@ export function useDraft<T = string>(
   read: (stored: string) => T = text => text as T,
 ) {
   const [draft, setDraft] = useState({ value: read(stored), seen: stored, sent: stored, typed: false, saving: 0 })
-  if (!draft.saving && draft.seen !== stored)
-    setDraft({ ...draft, seen: stored, ...(!draft.typed && { value: read(stored) }) })
+  if (!draft.saving && draft.seen !== stored) {
+    // What comes back as it was sent is shown already, with the place where the user types.
+    const value = draft.typed || draft.sent === stored ? draft.value : read(stored)
+    setDraft({ ...draft, value, seen: stored, sent: stored })
+  }
   return {
     value: draft.value,
     type: (value: T) => setDraft(before => ({ ...before, value, typed: true })),
@@ -62,6 +65,11 @@ export function useDraft<T = string>(
       if (changed) void save(text).then(() => setDraft(before => ({ ...before, saving: before.saving - 1 })))
     },
   }
+}
+
+/** Ends the editing of a line, which commits it; not at the Enter that picks a Japanese or Chinese word. */
+export function leaveOnEnter({ key, nativeEvent, currentTarget }: KeyboardEvent<HTMLInputElement>): void {
+  if (key === 'Enter' && !nativeEvent.isComposing) currentTarget.blur()
 }
 
 interface EditorProps {
@@ -172,7 +180,7 @@ function TextEditor({ field: { name, rawValue }, save }: EditorProps) {
           if (suggests && !suggestions.length) void fieldSuggestions(name).then(setSuggestions)
         }}
         onBlur={onBlur}
-        onKeyDown={event => event.key === 'Enter' && event.currentTarget.blur()}
+        onKeyDown={leaveOnEnter}
       />
       {suggestions.length > 0 && (
         <datalist id={listId}>
@@ -215,6 +223,8 @@ interface Tokens {
   before: string[]
   draft: string
   after: string[]
+  /** The keyword that the draft was before anyone typed into it. */
+  lifted?: string
 }
 
 const listOf = ({ before, draft, after }: Tokens): string[] => [
@@ -224,9 +234,11 @@ const listOf = ({ before, draft, after }: Tokens): string[] => [
 ]
 
 /** Splits what was typed into keywords, leaving out those that are there already. */
-export function settled({ before, draft, after }: Tokens): Tokens {
+export function settled({ before, draft, after, lifted }: Tokens): Tokens {
+  // Moving the caret through "health and safety" must not make two keywords of it.
+  const typed = draft === lifted ? [draft] : splitGroupFieldValue(draft)
   const taken = new Set([...before, ...after].map(token => token.toLowerCase()))
-  const added = splitGroupFieldValue(draft).filter(token => {
+  const added = typed.filter(token => {
     const fresh = !taken.has(token.toLowerCase())
     taken.add(token.toLowerCase())
     return fresh
@@ -245,14 +257,16 @@ export function tokenKey(
   if (key === ',' || key === 'Enter') return { state: settled(state) }
   if (key === 'ArrowLeft' && caret.atStart && (before.length || !blank)) {
     const parts = settled(state).before.slice(before.length)
+    const lifted = before.at(-1)
     return {
-      state: { before: before.slice(0, -1), draft: before.at(-1) ?? '', after: [...parts, ...after] },
+      state: { before: before.slice(0, -1), draft: lifted ?? '', after: [...parts, ...after], lifted },
       caret: 'end',
     }
   }
   if (key === 'ArrowRight' && caret.atEnd && (after.length || !blank)) {
     const next = settled(state)
-    return { state: { ...next, draft: after[0] ?? '', after: after.slice(1) }, caret: 'start' }
+    const [lifted, ...rest] = after
+    return { state: { ...next, draft: lifted ?? '', after: rest, lifted }, caret: 'start' }
   }
   if (key === 'Backspace' && !draft && before.length) return { state: { ...state, before: before.slice(0, -1) } }
   if (key === 'Delete' && !draft && after.length) return { state: { ...state, after: after.slice(1) } }
@@ -286,6 +300,7 @@ export function TokenInput({
   const report = (next: Tokens) => commit(next, listOf(next).join(', '))
 
   const onKeyDown = (event: KeyboardEvent<HTMLInputElement>) => {
+    if (event.nativeEvent.isComposing) return
     const { selectionStart, selectionEnd, value } = event.currentTarget
     const collapsed = selectionStart === selectionEnd
     const place = { atStart: collapsed && selectionStart === 0, atEnd: collapsed && selectionEnd === value.length }
@@ -358,11 +373,14 @@ export function NewFieldRow({ itemId, onDone }: { itemId: string; onDone: () => 
     onDone()
   }
   const onKeyDown = (event: KeyboardEvent) => {
+    if (event.nativeEvent.isComposing) return
     if (event.key === 'Enter' && !(event.target instanceof HTMLButtonElement)) finish(true)
     if (event.key === 'Escape') finish(false)
   }
   const onBlur = (event: FocusEvent) => {
-    if (!event.currentTarget.contains(event.relatedTarget)) finish(true)
+    if (event.currentTarget.contains(event.relatedTarget)) return
+    // While the window rests, its focused control stays the active one: the user may be fetching the value.
+    if (latest.current || document.activeElement !== event.target) finish(true)
   }
   const take = async (text: string) => {
     latest.current = text

@@ -184,7 +184,9 @@ async function fillThumbnails(root: Element): Promise<void> {
 export function hydratePanel(host: HTMLElement): () => void {
   const onClick = (event: MouseEvent) => clickMarked(event)
   const onDoubleClick = (event: MouseEvent) => {
-    const path = (event.target as Element).closest<HTMLElement>('[data-thumb][data-file]')?.dataset.file
+    // The remove button stands in the tile and names no file.
+    const nearest = (event.target as Element).closest<HTMLElement>('[data-thumb][data-file], [data-remove-thumb]')
+    const path = nearest?.dataset.file
     if (!path) return
     event.preventDefault()
     openExternal(path, 'file')

@@ -1,7 +1,7 @@
 // What a window shows of one entry or of several: the editable pane of the editor window, the panels beside and below
 // the table.
 
-import { useLayoutEffect, useRef, type DragEvent } from 'react'
+import { Fragment, useLayoutEffect, useRef, type DragEvent } from 'react'
 import type { ItemDetail } from '#core/shared/contract.ts'
 import { useHeldOver } from './heldOver.ts'
 import { Icon } from './icons.tsx'
@@ -54,9 +54,14 @@ export function DetailPane() {
 function Panel({ html }: { html: string }) {
   const host = useRef<HTMLDivElement>(null)
   useLayoutEffect(() => {
-    host.current!.innerHTML = html
-    reachLinks(host.current!)
-    return hydratePanel(host.current!)
+    const element = host.current!
+    const tab = element.querySelector<HTMLElement>('.tq-tab--active')?.dataset.tab
+    element.innerHTML = html
+    reachLinks(element)
+    const end = hydratePanel(element)
+    // An edit of the entry leaves its tab open.
+    if (tab) element.querySelector<HTMLElement>(`.tq-tab[data-tab="${CSS.escape(tab)}"]`)?.click()
+    return end
   }, [html])
   return <div ref={host} onKeyDown={pressLink} />
 }
@@ -125,7 +130,7 @@ function PlainView({ detail }: { detail: ItemDetail }) {
   const t = useT()
   const openEditor = useStore(state => state.openEditor)
   return (
-    <>
+    <div>
       <div className="tq-view__actions">
         <button
           className="tq-btn tq-btn--small tq-btn--primary"
@@ -141,7 +146,7 @@ function PlainView({ detail }: { detail: ItemDetail }) {
       <ReadOnlyFields detail={detail} />
       <NotesSection detail={detail} readOnly />
       <Attachments detail={detail} readOnly />
-    </>
+    </div>
   )
 }
 
@@ -156,7 +161,7 @@ function ReadOnlyFields({ detail }: { detail: ItemDetail }) {
         <dt>{t('column.type')}</dt>
         <dd>{detail.type}</dd>
         {detail.fields.map(({ name, value, isInherited }) => (
-          <div key={name} style={{ display: 'contents' }}>
+          <Fragment key={name}>
             <dt>
               {name}
               {isInherited && <span className="tq-field__badge"> {t('view.inherited')}</span>}
@@ -164,7 +169,7 @@ function ReadOnlyFields({ detail }: { detail: ItemDetail }) {
             <dd>
               <MathText text={value} />
             </dd>
-          </div>
+          </Fragment>
         ))}
       </dl>
     </>

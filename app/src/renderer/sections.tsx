@@ -4,7 +4,7 @@ import { useEffect, useLayoutEffect, useRef, useState, type KeyboardEvent, type 
 import { isInvalidCiteKeyChar } from '#core/formats/sanitize.ts'
 import type { FieldView, FileRef, ItemDetail } from '#core/shared/contract.ts'
 import { CodeEditor } from './lazyEditor.tsx'
-import { FieldRow, NewFieldRow, fieldEditorKind, useDraft } from './fields.tsx'
+import { FieldRow, NewFieldRow, fieldEditorKind, leaveOnEnter, useDraft } from './fields.tsx'
 import { Icon } from './icons.tsx'
 import { hasMath, typesetMath } from './math.tsx'
 import { attachedFiles, clickMarked, openFile, openFilesMenu } from './panel.tsx'
@@ -135,9 +135,18 @@ export function Identity({ detail }: { detail: ItemDetail }) {
             className={`tq-input tq-mono${warning ? ' tq-input--warn' : ''}`}
             value={text}
             spellCheck={false}
-            onChange={event => type(filterCiteKeyInput(event.target.value))}
+            onChange={({ target }) => {
+              const allowed = filterCiteKeyInput(target.value)
+              if (allowed !== target.value) {
+                // The caret stays where the dropped characters were typed.
+                const caret = filterCiteKeyInput(target.value.slice(0, target.selectionStart!)).length
+                target.value = allowed
+                target.setSelectionRange(caret, caret)
+              }
+              type(allowed)
+            }}
             onBlur={() => commit(key || detail.citeKey, key || detail.citeKey)}
-            onKeyDown={event => event.key === 'Enter' && event.currentTarget.blur()}
+            onKeyDown={leaveOnEnter}
           />
           {warning && (
             <span className="tq-identity__warning" role="img" aria-label={warning} title={warning}>
@@ -188,7 +197,7 @@ function useOtherKeys(detail: ItemDetail): ReadonlySet<string> {
     return () => {
       current = false
     }
-  }, [documentId, detail.id, detail.citeKey])
+  }, [documentId, detail])
   return keys
 }
 
@@ -217,11 +226,14 @@ export function Fields({ detail }: { detail: ItemDetail }) {
   return (
     <section>
       <h3 className="tq-detail__section">{t('view.fields')}</h3>
-      {detail.fields.map(field => (
-        <FieldRow key={`${detail.id} ${field.name}`} itemId={detail.id} field={field} />
-      ))}
-      {offered.map(field => (
-        <FieldRow key={`${detail.id} ${field.name}`} itemId={detail.id} field={field} template />
+      {/* One list: a row keeps the focus when its first value makes it a field of the entry. */}
+      {[...detail.fields, ...offered].map((field, index) => (
+        <FieldRow
+          key={`${detail.id} ${field.name}`}
+          itemId={detail.id}
+          field={field}
+          template={index >= detail.fields.length}
+        />
       ))}
       {rows.map(row => (
         <NewFieldRow key={row} itemId={detail.id} onDone={() => setRows(rows.filter(other => other !== row))} />
@@ -231,6 +243,8 @@ export function Fields({ detail }: { detail: ItemDetail }) {
           className="tq-btn tq-btn--icon tq-btn--round"
           title={t('detail.addField')}
           aria-label={t('detail.addField')}
+          // An open row that closed at the press would move the button away from under the pointer.
+          onMouseDown={event => event.preventDefault()}
           onClick={() => setRows([...rows, (rows.at(-1) ?? 0) + 1])}
         >
           <Icon name="plus" />
@@ -248,11 +262,20 @@ const SectionHead = ({ title, action }: { title: string; action?: ReactNode }) =
 )
 
 export function NotesSection({ detail, readOnly = false }: { detail: ItemDetail; readOnly?: boolean }) {
+  const [editing, setEditing] = useState(false)
+  return <Notes key={detail.id} detail={detail} readOnly={readOnly} editing={editing} setEditing={setEditing} />
+}
+
+/** The notes of one entry. What could not be saved is still there when the editing goes on. */
+function Notes(props: { detail: ItemDetail; readOnly: boolean; editing: boolean; setEditing: (on: boolean) => void }) {
+  const { readOnly, editing, setEditing } = props
+  const { id: itemId, notesRaw, notesHtml } = props.detail
   const t = useT()
   const edit = useStore(state => state.edit)
   const selectByCiteKeys = useStore(state => state.selectByCiteKeys)
-  const [editing, setEditing] = useState(false)
-  const { id, notesRaw, notesHtml } = detail
+  const { value, type, commit } = useDraft(notesRaw, text =>
+    edit({ kind: 'setField', itemId, field: 'Annote', value: text }),
+  )
 
   return (
     <section>
@@ -267,10 +290,13 @@ export function NotesSection({ detail, readOnly = false }: { detail: ItemDetail;
         }
       />
       {editing && !readOnly ? (
-        <NotesEditor
-          key={id}
-          stored={notesRaw}
-          save={value => edit({ kind: 'setField', itemId: id, field: 'Annote', value })}
+        <CodeEditor
+          value={value}
+          onChange={type}
+          onBlur={text => commit(text, text)}
+          placeholder={t('detail.notesPlaceholder')}
+          minHeight="160px"
+          autoFocus
         />
       ) : notesHtml ? (
         <RenderedHtml
@@ -287,21 +313,6 @@ export function NotesSection({ detail, readOnly = false }: { detail: ItemDetail;
         <p className="tq-notes__empty">{t(readOnly ? 'detail.noAnnotation' : 'detail.noAnnotationHint')}</p>
       )}
     </section>
-  )
-}
-
-function NotesEditor({ stored, save }: { stored: string; save: (text: string) => Promise<void> }) {
-  const t = useT()
-  const { value, type, commit } = useDraft(stored, save)
-  return (
-    <CodeEditor
-      value={value}
-      onChange={type}
-      onBlur={text => commit(text, text)}
-      placeholder={t('detail.notesPlaceholder')}
-      minHeight="160px"
-      autoFocus
-    />
   )
 }
 

@@ -96,31 +96,34 @@ export function AnnotationWindow(target: Target) {
   const loaded = useStore(state => state.detail)
   const detail = loaded?.id === itemId ? loaded : undefined
 
-  /** The text last given to the editor; none until the entry has loaded. */
-  const [base, setBase] = useState<string>()
+  /** What the editor shows; none until the entry has loaded. */
+  const [shown, setShown] = useState<string>()
   const [status, setStatus] = useState<'idle' | 'saving' | 'saved'>('idle')
   // As last typed, and as last sent or loaded.
-  const draft = useRef('')
-  const saved = useRef('')
+  const draft = useRef<string>(undefined)
+  const saved = useRef<string>(undefined)
   const timer = useRef<ReturnType<typeof setTimeout>>(undefined)
 
   const notes = detail?.notesRaw
   useEffect(() => {
-    if (notes === undefined) return
-    if (base !== undefined && (draft.current !== saved.current || notes === draft.current)) return
+    // While a save is under way, the answer to an earlier one may still come in.
+    if (notes === undefined || status === 'saving' || draft.current !== saved.current) return
     draft.current = saved.current = notes
-    setBase(notes)
-  }, [notes, base])
+    setShown(notes)
+  }, [notes, status])
 
   async function save(): Promise<void> {
     clearTimeout(timer.current)
     const text = draft.current
     const before = saved.current
-    if (text === before) return
+    if (text === undefined || text === before) return
     saved.current = text
     setStatus('saving')
     await store.getState().edit({ kind: 'setField', itemId, field: 'Annote', value: text })
-    if (!store.getState().error) return setStatus('saved')
+    if (!store.getState().error) {
+      if (draft.current === text) setStatus('saved') // what was typed meanwhile is not
+      return
+    }
     // Not saved after all: unless a later save is under way, the text counts as unsaved again.
     if (saved.current === text) saved.current = before
     setStatus('idle')
@@ -150,7 +153,7 @@ export function AnnotationWindow(target: Target) {
         </span>
       </Top>
       <div className="tq-annowin__body">
-        {detail && base !== undefined ? (
+        {detail && shown !== undefined ? (
           <>
             <div className="tq-annowin__card">
               {detail.previewHtml ? (
@@ -161,9 +164,10 @@ export function AnnotationWindow(target: Target) {
             </div>
             <CodeEditor
               key={documentId + itemId}
-              value={base}
+              value={shown}
               onChange={text => {
                 draft.current = text
+                setShown(text)
                 setStatus('idle')
                 clearTimeout(timer.current)
                 timer.current = setTimeout(() => void save(), SAVE_DEBOUNCE_MS)

@@ -122,11 +122,13 @@ function focusedElement() {
   return at instanceof HTMLElement && at !== document.body ? at : undefined
 }
 
+const isEditor = (target: unknown) => target instanceof HTMLElement && target.isContentEditable
+
 function isTextField(target: unknown) {
   if (target instanceof HTMLTextAreaElement) return !target.readOnly
   if (target instanceof HTMLInputElement)
     return !target.readOnly && !/^(button|checkbox|color|file|image|radio|range|reset|submit)$/.test(target.type)
-  return target instanceof HTMLElement && target.isContentEditable
+  return isEditor(target)
 }
 
 // ------------------------------------------------------------------ keys
@@ -171,8 +173,9 @@ function pressedChords(event: KeyboardEvent, mac: boolean) {
   return chords
 }
 
-// Undo and redo of a text belong to its field; the menu's act on the document.
-const FIELD_HISTORY = /^Mod\+(Shift\+)?[ZY]$/
+// Undo and redo of a text belong to its field, search in a long one to its editor; the menu's act on the document.
+const FIELD_KEYS = /^Mod\+(Shift\+)?[ZY]$/
+const EDITOR_KEYS = /^Mod\+((Shift\+)?[ZY]|F)$/
 // The browser's own keys for windows, tabs, pages and history, which no editor uses. Shift+F10 asks for a context menu.
 const BROWSER_KEYS =
   /^(?!Shift\+F10$)(Mod\+(Shift\+)?([NTWOPSRHJQ1-9]|Tab|PageUp|PageDown|F4|F5)|(Mod\+)?(Shift\+)?F([1-35-79]|1[0-2])|Alt\+([DEF]|Home|Arrow(Left|Right))|Shift\+Escape)$/
@@ -200,8 +203,9 @@ function guardKeys(menu: MenuBar, modals: Modals, mac: boolean) {
     const chords = pressedChords(event, mac)
     if (!mac && chords[0] === 'F10') return menu.focus()
     const items = menu.commands().filter(item => item.shortcut && chords.includes(spelled(item.shortcut)))
-    const inText = isTextField(event.composedPath()[0])
-    if (inText && (items.some(item => item.text) || FIELD_HISTORY.test(chords[0]!))) return false
+    const target = event.composedPath()[0]
+    const itsKeys = isEditor(target) ? EDITOR_KEYS : FIELD_KEYS
+    if (isTextField(target) && (items.some(item => item.text) || itsKeys.test(chords[0]!))) return false
     const item = items.find(each => !each.text && each.enabled !== false)
     if (item) menu.choose(item)
     return !!item

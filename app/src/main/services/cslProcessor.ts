@@ -2,7 +2,8 @@
 // use and keeps one engine for each style.
 
 import { createRequire } from 'node:module'
-import type { CslItem } from '../store/views.ts'
+import { unescapeTexReserved } from '#core/tex/tex.ts'
+import type { CslItem, CslName } from '../store/views.ts'
 
 export type Format = 'text' | 'html'
 
@@ -63,6 +64,34 @@ export function styleText(styleId: string): string {
 
 const LOCALE = 'en-US'
 
+/** What libraries hold as TeX's plain characters. Of straight quotes the processor makes those that the style has. */
+const TYPOGRAPHY: Record<string, string> = { '---': '—', '--': '–', '``': '"', "''": '"', '`': "'", '~': ' ' }
+
+const typeset = (text: string): string => text.replace(/\$[^$]+\$|---?|``|''|[`~]/g, mark => TYPOGRAPHY[mark] ?? mark)
+
+/** The processor never ends telling two works apart by a given name like "." or " J.". */
+const typesetName = (name: CslName): CslName =>
+  Object.fromEntries(
+    Object.entries(name)
+      .map(([part, text]: [string, string]) => [part, typeset(text).trim()])
+      .filter(([part, text]) => part !== 'given' || /[^\s.]/.test(text!)),
+  )
+
+/** An apostrophe would become a curly one, which leads elsewhere. */
+const address = (text: string): string => unescapeTexReserved(text).replaceAll("'", '%27')
+
+/** The item as it is to be printed. */
+function printed(item: CslItem, id: string): CslItem {
+  const record = { ...item, id }
+  for (const field of ['title', 'container-title', 'volume', 'issue', 'publisher', 'publisher-place'] as const)
+    if (record[field]) record[field] = typeset(record[field])
+  for (const field of ['author', 'editor'] as const) if (record[field]) record[field] = record[field].map(typesetName)
+  if (record.URL) record.URL = address(record.URL)
+  // Styles put the resolver in front.
+  if (record.DOI) record.DOI = address(record.DOI).replace(/^((https?:\/\/)?((dx|www)\.)?doi\.org\/|doi[:\s]\s*)/i, '')
+  return record
+}
+
 /** By the text of the style: one that is registered anew gets a new engine. */
 const engines = new Map<string, Engine>()
 
@@ -72,8 +101,7 @@ function engineFor(items: CslItem[], styleId: string, format: Format): { engine:
   const style = styleText(styleId)
   const retrieveItem = (id: string) => {
     const item = items[Number(id)]
-    // Styles put the resolver in front.
-    return item && { ...item, id, ...(item.DOI && { DOI: item.DOI.replace(/^https?:\/\/(dx\.)?doi\.org\//i, '') }) }
+    return item && printed(item, id)
   }
   let engine = engines.get(style)
   if (!engine) {

@@ -3,11 +3,12 @@
 import { secondaryWindowCsp } from '../contentRules.ts'
 import { escapeAttr as escapeHtml } from '../store/notes.ts'
 
-// The page's number replaces the browser's own footer, which names the temporary file.
+// The page's number replaces the browser's own footer, which names the temporary file. Long addresses break anywhere: the
+// browser would shrink all pages to fit one in.
 const STYLES = `
 @page { margin: 2cm; @bottom-center { content: counter(page) } }
 * { print-color-adjust: exact }
-body { margin: 0; padding: 1.5em; color: #000; font: 12pt/1.5 "Times New Roman", Georgia, serif }
+body { margin: 0; padding: 1.5em; color: #000; font: 12pt/1.5 "Times New Roman", Georgia, serif; overflow-wrap: anywhere }
 h1 { margin: 0 0 1em; font: 16pt system-ui, Helvetica, Arial, sans-serif }
 .ref { margin-bottom: 0.7em; padding-left: 2.2em; text-indent: -2.2em; orphans: 3; widows: 3; break-inside: avoid }
 .ref div { display: inline; text-indent: 0 }

@@ -1,4 +1,13 @@
-import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import {
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
@@ -66,6 +75,10 @@ test('filing a library leaves what is missing or filed already, and never replac
   expect(paths.map(path => existsSync(path) && readFileSync(path, 'utf8'))).toEqual(['x.pdf', false, 'y.PDF', 'z.pdf'])
 
   expect(store.consolidateLinkedFiles(documentId, [ids[0], 'unknown'])).toMatchObject({ scanned: 1, moved: 0, errors })
+  // The same folder, reached by a link.
+  symlinkSync(folder, join(folder, 'link'))
+  store.setEditConfig({ rezazuFolder: join(folder, 'link/filed') })
+  expect(store.autoFile(documentId, ids[0]).moved).toBe(0)
   expect(pathsOf(documentId, ids[0])).toEqual(paths)
 })
 

@@ -19,6 +19,7 @@ import {
   setAttachment,
   storedPath,
 } from './files.ts'
+import { sameFile } from './sameFile.ts'
 import { itemOf } from './state.ts'
 import type { DocumentState, StoreContext } from './state.ts'
 import { snapshot } from './undo.ts'
@@ -141,7 +142,7 @@ export function filedPath(folder: string, format: string, item: BibItem, source:
 /** Whether the file lies where it belongs, or beside it under a number that an earlier filing gave it. */
 export function isFiledAt(source: string, filed: string): boolean {
   const [from, to] = [parse(resolve(source)), parse(resolve(filed))]
-  if (from.dir !== to.dir) return false
+  if (!sameFile(from.dir, to.dir)) return false
   if (from.base === to.base) return true
   const isNumbered = from.name.startsWith(`${to.name}-`) && /^\d+$/.test(from.name.slice(to.name.length + 1))
   return isNumbered && from.ext.toLowerCase() === to.ext.toLowerCase()

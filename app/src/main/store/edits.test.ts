@@ -183,10 +183,11 @@ test('colour labels are set and cleared', () => {
 test('an author is renamed however the name is written, and nobody else', () => {
   const state = open(String.raw`@string{m = {M{\"u}ller, Jos{\'e}}}
     @misc{a, author = m # { and B. Beta and others}, editor = {José Müller}}
-    @misc{b, author = {Müller, J.}}`)
+    @misc{b, author = {Müller, J.}, editor = {García Márquez, Gabriel}}`)
   expect(renameAuthor(state, 'José Müller', ' Ann Alpha ')).toEqual({ changed: 1, dirty: true })
   expect(textsOf(state, 'author')).toEqual(['Ann Alpha and B. Beta and others', 'Müller, J.'])
-  expect(textsOf(state, 'editor')).toEqual(['Ann Alpha', ''])
+  expect(renameAuthor(state, 'Gabriel García Márquez', 'Gabo')).toEqual({ changed: 1, dirty: true })
+  expect(textsOf(state, 'editor')).toEqual(['Ann Alpha', 'Gabo'])
   expect(renameAuthor(state, 'Ann Alpha', ' ')).toEqual({ changed: 0, dirty: true })
 })
 

@@ -284,15 +284,21 @@ export function renameAuthor(
   newName: string,
 ): { changed: number; dirty: boolean } {
   snapshot(state)
-  const person = comparedName(oldName)
+  const person = comparedName(makeAuthor(oldName).normalizedName)
+  // `Gabriel García Márquez`, as lists show him, doesn't tell where the last name begins.
+  const shown = comparedName(oldName)
+  const isPerson = (written: string) => {
+    const { normalizedName, name } = makeAuthor(written)
+    return comparedName(normalizedName) === person || comparedName(name) === shown
+  }
   const replacement = newName.trim()
   let changed = 0
   if (person && replacement) {
     for (const item of state.library.items) {
       const renamed = ['Author', 'Editor'].filter(field => {
         const names = splitNameList(item.stringValueOfField(field))
-        if (!names.some(name => comparedName(name) === person)) return false
-        const replaced = names.map(name => (comparedName(name) === person ? replacement : name))
+        if (!names.some(isPerson)) return false
+        const replaced = names.map(name => (isPerson(name) ? replacement : name))
         item.setField(field, replaced.join(' and '))
         return true
       })
@@ -304,7 +310,7 @@ export function renameAuthor(
 }
 
 function comparedName(name: string): string {
-  return toDisplay(makeAuthor(name).normalizedName).trim()
+  return toDisplay(name).trim()
 }
 
 // For the assistant, which knows entries by their cite keys

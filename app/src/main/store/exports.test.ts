@@ -4,8 +4,9 @@ import { exportText, renderExportTemplate } from './exports.ts'
 import { createState } from './state.ts'
 
 const TEXT = `@string{jt = {Journal of Things}}
-@article{a, author={M{\\"u}ller, H. and {Bosch and Co}}, title={{A}, "b"}, journal=jt, pages={12 -- 34},
-  keywords={x, y; z}, rating={3}, doi={10.1/x}}
+@article{a, author={M{\\"u}ller, H. and {Bosch and Co}}, title={\\emph{A}, "b"}, journal=jt, pages={12 -- 34},
+  keywords={x, y; z}, rating={3}, doi={10.1/x},
+  abstract={Half (50%25) of A}}
 @misc{b, crossref={a}, pages={e1234}}
 `
 const state = () => createState(parse(TEXT), 'doc-1', '/l/Thesis.BIB')
@@ -22,6 +23,7 @@ T2  - Journal of Things
 SP  - 12
 EP  - 34
 DO  - 10.1/x
+AB  - Half (50%) of A
 KW  - x
 KW  - y
 KW  - z
@@ -36,6 +38,7 @@ TI  - A, "b"
 T2  - Journal of Things
 SP  - e1234
 DO  - 10.1/x
+AB  - Half (50%) of A
 KW  - x
 KW  - y
 KW  - z
@@ -67,4 +70,9 @@ test('a template sees every entry, escaped, and tells what is wrong with it', ()
   expect(renderExportTemplate(state(), body, { limit: 1 })).toBe('Thesis 1: a A, &quot;b&quot; 3 Müller, H./Bosch/Co;')
   expect(() => renderExportTemplate(state(), '{{#if}}')).toThrow('Template error: ')
   expect(exportText(state(), 'html')).toContain('<h1>Thesis <span class="count">(2)</span></h1>')
+})
+
+test.each(['10.1/x', 'https://doi.org/10.1/x', 'http://dx.doi.org/10.1/x', 'doi:10.1/x'])('a page links %s', doi => {
+  const html = exportText(createState(parse(`@misc{a, doi = {${doi}}}`), 'doc-1'), 'html')
+  expect(html).toContain('<a href="https://doi.org/10.1/x">https://doi.org/10.1/x</a>')
 })

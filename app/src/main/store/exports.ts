@@ -5,15 +5,14 @@ import { serializeEntry } from '#core/bibtex/write.ts'
 import { BibItem } from '#core/model/item.ts'
 import { sharedTypeManager } from '#core/model/types.ts'
 import type { ExportFormat } from '#core/shared/contract.ts'
-import { detexify } from '#core/tex/tex.ts'
-import { splitList } from './fields.ts'
+import { toDisplay } from '#core/tex/display.ts'
+import { splitList, textOf } from './fields.ts'
 import { compileTemplate } from './panels.ts'
 import { serializeDocument } from './saving.ts'
 import type { DocumentState } from './state.ts'
 
 /** A field as exports show it: inherited if need be, without TeX and without any brace. */
-const disp = (item: BibItem, field: string): string =>
-  detexify(item.stringValueOfField(field, true)).replace(/[{}]/g, '').trim()
+const disp = (item: BibItem, field: string): string => toDisplay(textOf(item, field)).replace(/[{}]/g, '').trim()
 
 const either = (item: BibItem, ...fields: string[]): string =>
   fields.map(field => disp(item, field)).find(Boolean) ?? ''
@@ -91,8 +90,11 @@ body { max-width: 820px; margin: 2rem auto; padding: 0 1rem; font: 15px/1.5 syst
 </html>
 `
 
+/** Many publishers give a DOI as the whole address, which the template puts before it too. */
+const TWICE_RESOLVED = /(https:\/\/doi\.org\/)(?:(?:https?:\/\/)?(?:(?:dx|www)\.)?doi\.org\/|doi:\s*)/gi
+
 export const exportHtml = (items: readonly BibItem[], title?: string): string =>
-  renderTemplate(HTML_TEMPLATE, items, title === undefined ? {} : { title })
+  renderTemplate(HTML_TEMPLATE, items, title === undefined ? {} : { title }).replace(TWICE_RESOLVED, '$1')
 
 // ---- RIS and CSV
 

@@ -1,12 +1,18 @@
 /**
- * Changing one field of an entry with all that hangs on it: the record of an attached file, and the second field that
- * can hold the same note or abstract.
+ * Reading and changing one field of an entry with all that hangs on it: the record of an attached file, and the second
+ * field that can hold the same note or abstract.
  */
 import { decodeTmrlFile, tmrlFileKey, TMRL_FILE_RE } from '#core/bibtex/attachment.ts'
 import type { BibItem } from '#core/model/item.ts'
 import { fieldKey } from '#core/model/types.ts'
 import { setAttachment } from './files.ts'
-import { ABSTRACT_COMPRESSED_FIELD, ABSTRACT_FIELD, ANNOTATION_FIELD, COMPRESSED_FIELD } from './notes.ts'
+import {
+  ABSTRACT_COMPRESSED_FIELD,
+  ABSTRACT_FIELD,
+  ANNOTATION_FIELD,
+  COMPRESSED_FIELD,
+  decodeReadable,
+} from './notes.ts'
 import type { DocumentState } from './state.ts'
 
 const OTHER_FORM = new Map([
@@ -19,6 +25,12 @@ const OTHER_FORM = new Map([
 /** The other field that can hold the note, or the abstract, that this one holds. A compressed text hides an open one. */
 export function otherForm(field: string): string | undefined {
   return OTHER_FORM.get(fieldKey(field))
+}
+
+/** A field's text, inherited if need be, without the escapes in which notes are stored. */
+export function textOf(item: BibItem, field: string): string {
+  const stored = item.stringValueOfField(field, true)
+  return otherForm(field) ? decodeReadable(stored) : stored
 }
 
 /** Sets a field to plain text as it is given. An empty text removes the field. */

@@ -109,6 +109,17 @@ test('a merged entry keeps what it has and takes what it lacks', () => {
   expect(() => doMerge(state, 'gone', [a])).toThrow('Unknown itemId: gone')
 })
 
+test('a Crossref comes along and keeps the title of its book, but never leads to the entry itself', () => {
+  const state = open(`@string{m = {x; y}} @book{p, keywords = m} @inbook{c, crossref = {P}, pages = 1}
+    @inproceedings{a} @inproceedings{b, title = {T}, crossref = {p}}`)
+  const [p, c, a, b] = state.library.items.map(item => item.id) as [string, string, string, string]
+  doMerge(state, p, [c])
+  doMerge(state, a, [b])
+  const text = serializeDocument(state)
+  expect(text).toContain('@book{p,\n\tkeywords = m,\n\tpages = {1}}')
+  expect(text).toContain('@inproceedings{a,\n\tcrossref = {p},\n\ttitle = {T}}')
+})
+
 test.each([
   ['annote = {mine}', 'mine'],
   ['year = 1', 'theirs'],

@@ -143,14 +143,17 @@ export function doMerge(state: DocumentState, primaryId: string, otherIds: reado
 
 function mergeFields(primary: BibItem, other: BibItem): void {
   const lacks = (field: string | undefined) => !field || !primary.stringValueOfField(field).trim()
-  // All before the first is set: a title may bring a booktitle with it, and a note may come in two forms.
+  // All before the first is set: a note may come in two forms. They are sorted because a title that comes before the
+  // booktitle and the Crossref would stand in for the booktitle.
   const missing = other.fieldNames().filter(field => lacks(field) && lacks(otherForm(field)))
-  for (const field of missing) {
+  for (const field of missing.sort()) {
     const text = other.stringValueOfField(field).trim()
+    // A paper merged into its own book leaves no Crossref: the book would be its own parent.
+    if (fieldKey(field) === 'crossref' && primary.canSetCrossref(text) === 'self') continue
     if (text && !TMRL_FILE_RE.test(field)) primary.setField(field, text)
   }
-  const keywords = new Set([...keywordsOf(primary), ...keywordsOf(other)])
-  if (keywords.size) primary.setField('Keywords', [...keywords].join(', '))
+  const keywords = keywordsOf(other)
+  if (keywords.length) primary.setField('Keywords', [...new Set([...keywordsOf(primary), ...keywords])].join(', '))
 }
 
 function mergeAttachments({ library }: DocumentState, primary: BibItem, other: BibItem): void {

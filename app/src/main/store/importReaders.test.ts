@@ -4,6 +4,7 @@ import { parseEndnote, parseRis } from './importReaders.ts'
 test('RIS', () => {
   const text = `TI  - before any record
 TY  - JOUR
+TI  - Copied\u2028title
 AU  - Doe, A.
 A1  - Roe, B.
 T2  - Things
@@ -25,6 +26,7 @@ TY  - NEW
     {
       entryType: 'article',
       fields: {
+        Title: 'Copied\u2028title',
         Author: 'Doe, A. and Roe, B.',
         Journal: 'Things',
         Year: '2019',

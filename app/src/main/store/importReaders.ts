@@ -108,7 +108,8 @@ export function parseRis(text: string): ImportRecord[] {
     pages = ['', '']
   }
   for (const line of text.split(/\r?\n/)) {
-    const [, tag, rest = ''] = /^([A-Z][A-Z0-9]) {2}- ?(.*)$/.exec(line) ?? []
+    // A copied title may hold a line separator (U+2028), which "." doesn't match.
+    const [, tag, rest = ''] = /^([A-Z][A-Z0-9]) {2}- ?([^\r]*)$/.exec(line) ?? []
     if (!tag) continue
     const value = rest.trim()
     if (tag === 'TY' || tag === 'ER') end()
@@ -183,7 +184,7 @@ export function parseEndnoteTagged(text: string): ImportRecord[] {
     draft = undefined
   }
   for (const line of text.split(/\r?\n/)) {
-    const [, tag, rest = ''] = /^%(.)\s?(.*)$/.exec(line) ?? []
+    const [, tag, rest = ''] = /^%(.)\s?([^\r]*)$/.exec(line) ?? []
     if (!tag) {
       if (!line.trim()) end()
       continue
@@ -246,7 +247,10 @@ export function parseEndnoteXml(text: string): ImportRecord[] {
   const root = xml.parse(text) as XmlNode
   return listed(child(root, 'xml', 'records', 'record')).map(record => {
     const textAt = (...path: string[]) => xmlText(child(record, ...path)).trim()
-    const listAt = (...path: string[]) => listed(child(record, ...path)).map(xmlText).filter(Boolean) // prettier-ignore
+    const listAt = (...path: string[]) =>
+      listed(child(record, ...path))
+        .map(xmlText)
+        .filter(Boolean)
     const entryType = bibType(textAt('ref-type', `${ATTRIBUTE}name`))
     const isbn = textAt('isbn')
     const all: Record<string, string> = {

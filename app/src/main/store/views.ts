@@ -11,6 +11,7 @@ import type { PersonName } from '#core/names/person.ts'
 import type { EditOutcome, FieldView, ItemDetail, PublicationRow } from '#core/shared/contract.ts'
 import { splitKeywords } from '#core/groups/groups.ts'
 import { toDisplay } from '#core/tex/display.ts'
+import { textOf } from './fields.ts'
 import { itemFiles, URL_FIELDS_LOCAL, URL_FIELDS_REMOTE } from './files.ts'
 import { panelIconSvg } from './icons.ts'
 import {
@@ -27,7 +28,7 @@ import {
 import { renderPanels } from './panels.ts'
 import { itemForCiteKey, perEntry, type DocumentState, type StoreContext } from './state.ts'
 
-const shown = (item: BibItem, field: string): string => toDisplay(item.stringValueOfField(field, true))
+const shown = (item: BibItem, field: string): string => toDisplay(textOf(item, field))
 const stored = (item: BibItem, field: string): string => item.stringValueOfField(field, true).trim()
 
 // ---- Rows
