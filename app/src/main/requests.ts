@@ -13,6 +13,7 @@ import {
   type Operations,
 } from '#core/shared/contract.ts'
 import { SentRows } from '#core/shared/rows.ts'
+import { unescapeTexReserved } from '#core/tex/tex.ts'
 import type { DesktopWindow } from '../desktop/desktop.ts'
 import { exportFolderTree, exportSelectionAs, exportTemplate, htmlToPlain, printItems } from './exports.ts'
 import { autoFile, consolidateLinkedFiles, newDocument, selectFromAux, showOpenDialog } from './files.ts'
@@ -267,7 +268,8 @@ export async function openExternalTarget(
   try {
     const text = target.trim()
     if (kind === 'url') {
-      const link = /^10\.\d{4,9}\//.test(text) ? DOI_RESOLVER + text : text
+      const address = unescapeTexReserved(text) // other programs write `\_` into links
+      const link = /^10\.\d{4,9}\//.test(address) ? DOI_RESOLVER + address : address
       // Many older DOIs end in “#”, which a browser would keep from the resolver.
       const url = link.startsWith(DOI_RESOLVER) ? link.replaceAll('#', '%23') : link
       if (!/^(https?|mailto):/i.test(url)) return { ok: false, error: 'Unsupported URL scheme' }

@@ -327,7 +327,7 @@ test('a file is read again in another encoding after a question, and converted w
 test.each([
   ['url', 'ftp://x', undefined],
   ['url', 'file:///etc/passwd', undefined],
-  ['url', ' 10.1000/182;2-# ', 'https://doi.org/10.1000/182;2-%23'],
+  ['url', ' 10.1000/1\\_82;2-# ', 'https://doi.org/10.1000/1_82;2-%23'],
   ['url', 'MAILTO:a@b.org', 'MAILTO:a@b.org'],
   ['file', '/x/50% off.pdf', '/x/50% off.pdf'],
   ['file', 'file://localhost/x/50%25%20off.pdf', '/x/50% off.pdf'],

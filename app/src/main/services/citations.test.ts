@@ -3,6 +3,7 @@ import { parse } from '#core/bibtex/read.ts'
 import { toCslItem, type CslItem } from '../store/views.ts'
 import {
   authorNames,
+  cslBibliography,
   cslCitation,
   formatCitation,
   formatReferences,
@@ -33,7 +34,7 @@ const missing = (key: string) =>
 
 test.each([
   ['\\citep[see][p. 4]{b,zz}', `${cited('(see Müller, 2019, p. 4)', 'b')} ${missing('zz')}`],
-  ['\\citet[p. 4]{a}', cited('Smith &amp; Doe (2020, p. 4)')],
+  ['\\citet[pp. 4--5]{a}', cited('Smith &amp; Doe (2020, pp. 4–5)')],
   ['\\citet{a,b}', cited('Müller (2019); Smith &amp; Doe (2020)', 'a,b')],
   ['\\citeauthor{a}', cited('Smith and Doe')],
   ['\\nocite{a}', ''],
@@ -69,9 +70,25 @@ test('a style that is registered anew is used from then on', () => {
   expect(cslCitation([works.get('a')!], 'gone')).toBe('(Smith & Doe, 2020)')
 })
 
-test('a DOI that was stored as an address is not one twice', () => {
-  const item = { ...works.get('a')!, DOI: 'https://doi.org/10.1/x' }
-  expect(formatCitation(item, 'apa')).toContain(' https://doi.org/10.1/x<')
+test.each(['https://doi.org/10.1/x_y', 'doi:10.1/x_y', '10.1/x\\_y'])('the DOI %s makes an address that works', DOI => {
+  expect(formatCitation({ ...works.get('a')!, DOI }, 'apa')).toContain(' https://doi.org/10.1/x_y<')
+})
+
+test('what TeX writes in plain characters is printed as TeX would', () => {
+  const [item] = library(
+    "@article{t, author={Knuth, D.~E.}, title={On ``old'' things---$f--g$}, year=1999, journal={J.~ACM}, number={3--4}}",
+  ).values()
+  expect(cslBibliography([item!], 'apa').trim()).toBe('Knuth, D. E. (1999). On “old” things—$f--g$. J. ACM, (3–4).')
+})
+
+test('works by people whose given name is only a mark are told apart', () => {
+  const items = [...library('@book{c, author={Doe, .}, year=2020}\n@book{d, author={Doe, .}, year=2020}').values()]
+  expect(cslCitation(items, 'apa')).toBe('(Doe, 2020a, 2020b)')
+})
+
+test('an escaped character does not part a name', () => {
+  const item = { ...works.get('a')!, author: [{ family: 'R&D' }] }
+  expect(cslCitation([item], 'apa', { mode: 'textual', format: 'html' })).toBe('R&#38;D (2020)')
 })
 
 test('addresses become links, escaped once', () => {

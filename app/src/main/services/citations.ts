@@ -8,7 +8,7 @@ import { find } from 'linkifyjs'
 import { escapeAttr as escapeHtml, parseCite, type CiteCommand } from '../store/notes.ts'
 import type { CslResolver } from '../store/state.ts'
 import type { CslItem } from '../store/views.ts'
-import { bibliography, citation, styleText, type Format } from './cslProcessor.ts'
+import { bibliography, citation, styleText, typeset, type Format } from './cslProcessor.ts'
 import type { ReferencesTask } from './referencesWorker.ts'
 
 /** One entry as a reference of the style. */
@@ -58,7 +58,8 @@ export const withParenNotes = (paren: string, prenote: string, postnote: string)
 export function toTextual(paren: string, prenote: string, postnote: string): string {
   const inner = paren.replace(/^\(/, '').replace(/\)$/, '')
   if (!/\d{4}/.test(inner)) return withParenNotes(paren, prenote, postnote)
-  const works = inner.split(';').map(work => {
+  // In HTML a ";" also ends an escaped character.
+  const works = inner.split(/(?<!&#\d+);/).map(work => {
     const [, name, years] = /^(.*?),?\s*(\d{4}[a-z]?(?:,\s*\d{4}[a-z]?)*)\s*$/.exec(work.trim()) ?? []
     return years ? `${name!.trim()} (${years})` : work.trim()
   })
@@ -107,7 +108,7 @@ function inlineReferences(html: string): string {
 }
 
 export function formatInlineCitation(command: CiteCommand, resolve: CslResolver, styleId: string): string {
-  const { kind, keys, keyString, allAuthors, prenote, postnote } = command
+  const { kind, keys, keyString, allAuthors } = command
   if (kind === 'nocite') return ''
   const found = keys.flatMap(key => {
     const item = resolve(key)
@@ -116,6 +117,7 @@ export function formatInlineCitation(command: CiteCommand, resolve: CslResolver,
   const missing = keys.filter(key => !resolve(key)).map(missingMarker)
   if (!found.length) return missing.join(' ') || missingMarker(keyString)
   const items = found.map(({ item }) => item)
+  const [prenote, postnote] = [typeset(command.prenote), typeset(command.postnote)]
   const html =
     kind === 'full'
       ? inlineReferences(bibliography(items, styleId, 'html'))

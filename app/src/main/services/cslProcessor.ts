@@ -67,15 +67,16 @@ const LOCALE = 'en-US'
 /** What libraries hold as TeX's plain characters. Of straight quotes the processor makes those that the style has. */
 const TYPOGRAPHY: Record<string, string> = { '---': '—', '--': '–', '``': '"', "''": '"', '`': "'", '~': ' ' }
 
-const typeset = (text: string): string => text.replace(/\$[^$]+\$|---?|``|''|[`~]/g, mark => TYPOGRAPHY[mark] ?? mark)
+export const typeset = (text: string): string =>
+  text.replace(/\$[^$]+\$|---?|``|''|[`~]/g, mark => TYPOGRAPHY[mark] ?? mark)
 
-/** The processor never ends telling two works apart by a given name like "." or " J.". */
-const typesetName = (name: CslName): CslName =>
-  Object.fromEntries(
-    Object.entries(name)
-      .map(([part, text]: [string, string]) => [part, typeset(text).trim()])
-      .filter(([part, text]) => part !== 'given' || /[^\s.]/.test(text!)),
-  )
+function typesetName(name: CslName): CslName {
+  const parts = Object.entries(name).map(([part, text]: [string, string]) => [part, typeset(text)])
+  const { given = '', ...others }: CslName = Object.fromEntries(parts)
+  // The processor would never end telling apart two works by a given name like ".".
+  const sound = given.replace(/^[\s.,!]+/, '')
+  return sound ? { ...others, given: sound } : others
+}
 
 /** An apostrophe would become a curly one, which leads elsewhere. */
 const address = (text: string): string => unescapeTexReserved(text).replaceAll("'", '%27')
