@@ -2,6 +2,7 @@
 // use and keeps one engine for each style.
 
 import { createRequire } from 'node:module'
+import { withoutResolver } from '#core/model/doi.ts'
 import { unescapeTexReserved } from '#core/tex/tex.ts'
 import type { CslItem, CslName } from '../store/views.ts'
 
@@ -89,7 +90,7 @@ function printed(item: CslItem, id: string): CslItem {
   for (const field of ['author', 'editor'] as const) if (record[field]) record[field] = record[field].map(typesetName)
   if (record.URL) record.URL = address(record.URL)
   // Styles put the resolver in front.
-  if (record.DOI) record.DOI = address(record.DOI).replace(/^((https?:\/\/)?((dx|www)\.)?doi\.org\/|doi[:\s]\s*)/i, '')
+  if (record.DOI) record.DOI = withoutResolver(address(record.DOI))
   return record
 }
 

@@ -2,6 +2,7 @@
 
 import { TMRL_FILE_RE } from '#core/bibtex/attachment.ts'
 import { serializeEntry } from '#core/bibtex/write.ts'
+import { withoutResolver } from '#core/model/doi.ts'
 import { BibItem } from '#core/model/item.ts'
 import { sharedTypeManager } from '#core/model/types.ts'
 import type { ExportFormat } from '#core/shared/contract.ts'
@@ -54,7 +55,7 @@ export function templateEntry(item: BibItem): TemplateEntry {
     venue: either(item, 'Journal', 'Booktitle'),
     volume: disp(item, 'Volume'),
     pages: disp(item, 'Pages'),
-    doi: disp(item, 'Doi'),
+    doi: withoutResolver(disp(item, 'Doi')), // templates put the resolver in front
   }
 }
 
@@ -90,11 +91,8 @@ body { max-width: 820px; margin: 2rem auto; padding: 0 1rem; font: 15px/1.5 syst
 </html>
 `
 
-/** Many publishers give a DOI as the whole address, which the template puts before it too. */
-const TWICE_RESOLVED = /(https:\/\/doi\.org\/)(?:(?:https?:\/\/)?(?:(?:dx|www)\.)?doi\.org\/|doi:\s*)/gi
-
 export const exportHtml = (items: readonly BibItem[], title?: string): string =>
-  renderTemplate(HTML_TEMPLATE, items, title === undefined ? {} : { title }).replace(TWICE_RESOLVED, '$1')
+  renderTemplate(HTML_TEMPLATE, items, title === undefined ? {} : { title })
 
 // ---- RIS and CSV
 

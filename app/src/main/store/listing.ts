@@ -1,5 +1,6 @@
 // Reads of a document: its entries as sorted rows, full-text search, and a few look-ups.
 
+import { withoutResolver } from '#core/model/doi.ts'
 import type { BibItem } from '#core/model/item.ts'
 import { sharedTypeManager } from '#core/model/types.ts'
 import {
@@ -244,12 +245,7 @@ export function distinctJournals({ library }: DocumentState): JournalRef[] {
   return [...journals.values()]
 }
 
-const plainDoi = (text = ''): string =>
-  text
-    .trim()
-    .toLowerCase()
-    .replace(/^(doi:|https?:\/\/(dx\.)?doi\.org\/)/, '')
-    .trim()
+const plainDoi = (text = ''): string => withoutResolver(text).toLowerCase()
 
 const plainArxivId = (text = ''): string =>
   text
