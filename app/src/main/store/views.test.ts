@@ -96,7 +96,7 @@ test('the preview card escapes what it shows and has only the parts that there i
 
 test('the record for the citation processor', () => {
   const [item, , plain] = createItems(`
-    @inproceedings{c, crossref = {p}, author = {van der M{\\"u}ller, Jr., Al and {CERN}}, pages = {1--10}, year = {2001a}}
+    @inproceedings{c, crossref = {p}, author = {van der M{\\"u}ller, Jr., Al and {CERN} and others}, pages = {1--10}, year = {2001a}}
     @proceedings{p, title = {{P}roc}, booktitle = {{P}roc}, editor = {E}, doi = { 10.1/a_b }}
     @glossdef{g, year = {c. 2001}}`)
   expect(toCslItem(item!)).toEqual({
@@ -106,7 +106,11 @@ test('the record for the citation processor', () => {
     'container-title': 'Proc',
     page: '1–10',
     DOI: '10.1/a_b',
-    author: [{ family: 'Müller', given: 'Al', 'non-dropping-particle': 'van der', suffix: 'Jr.' }, { family: 'CERN' }],
+    author: [
+      { family: 'Müller', given: 'Al', 'non-dropping-particle': 'van der', suffix: 'Jr.' },
+      { family: 'CERN' },
+      { literal: 'others' },
+    ],
     issued: { 'date-parts': [[2001]] },
   })
   expect(toCslItem(plain!)).toEqual({ id: 'g', type: 'document' })

@@ -281,6 +281,12 @@ export function toCslName({ last, first, von, jr, name }: PersonName): CslName {
   return withoutEmpty(last ? { family: toDisplay(last), ...parts } : { ...parts, literal: toDisplay(name) })
 }
 
+/** With "others" as the last one where the field says so: nobody is to be cited as the only author who isn't. */
+function cslNames(item: BibItem, field: 'Author' | 'Editor'): CslName[] {
+  const { authors, hasOthers } = item.parsedAuthorField(field)
+  return [...authors.map(toCslName), ...(hasOthers && authors.length ? [{ literal: 'others' }] : [])]
+}
+
 export function toCslItem(item: BibItem): CslItem {
   const year = Number.parseInt(stored(item, 'Year'), 10)
   return withoutEmpty<CslItem>({
@@ -296,8 +302,8 @@ export function toCslItem(item: BibItem): CslItem {
     DOI: stored(item, 'Doi'),
     URL: stored(item, 'Url'),
     abstract: toDisplay(readAbstract(item)),
-    author: item.authors().map(toCslName),
-    editor: item.editors().map(toCslName),
+    author: cslNames(item, 'Author'),
+    editor: cslNames(item, 'Editor'),
     ...(Number.isNaN(year) ? {} : { issued: { 'date-parts': [[year]] } }),
   })
 }
