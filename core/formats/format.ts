@@ -4,6 +4,7 @@
 // brackets, a field's name in braces, a number. What can't be read yields nothing; no format fails.
 
 import type { BibItem } from '../model/item.ts'
+import { GROUP_SEPARATOR } from '../model/lists.ts'
 import { MONTH_KEYS } from '../model/values.ts'
 import type { PersonName } from '../names/person.ts'
 import { detexify } from '../tex/tex.ts'
@@ -221,7 +222,7 @@ function evalKeywords(state: FormatState, scanner: Scanner): string {
   const [solidus, separator] = scanner.scanTexts(2)
   const most = scanner.scanNumber()
   const text = read(state, 'Keywords')
-  const keywords = text.split(/(?<!\\)[,;:]/).filter(keyword => keyword.trim())
+  const keywords = text.split(GROUP_SEPARATOR).filter(keyword => keyword.trim())
   return joinWords(state, keywords, most, separator, solidus)
 }
 

@@ -2,6 +2,7 @@
 // The numbers below stand in `.bib` files, in each condition's "comparison" and value; they never change.
 
 import type { BibItem, LinkedFile } from '../model/item.ts'
+import { GROUP_SEPARATOR, splitList } from '../model/lists.ts'
 import type { TypeManager } from '../model/types.ts'
 import { authorsEquivalent, makeAuthor } from '../names/person.ts'
 import { toDisplay } from '../tex/display.ts'
@@ -259,15 +260,9 @@ export function integerValue(text = ''): number {
   return Number.parseInt(text, 10) || 0
 }
 
-/** What stands between the values of a list. After a backslash it is a blank in TeX, as in `20 $\,^{\circ}$C`. */
-const SEPARATOR = /(?<!\\)[;:,]/
-
 /** The values of a field by which entries are grouped: `a; b, c` has three, `x and y` two. */
 export function splitGroupFieldValue(value: string): string[] {
-  return value
-    .split(SEPARATOR.test(value) ? SEPARATOR : /\sand\s/i)
-    .map(piece => piece.trim())
-    .filter(Boolean)
+  return splitList(value, GROUP_SEPARATOR.test(value) ? GROUP_SEPARATOR : /\sand\s/i)
 }
 
 /** The time from `start` up to, not including, `end`; open where there is none. */

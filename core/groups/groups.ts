@@ -4,6 +4,7 @@ import type { BibLibrary } from '../bibtex/read.ts'
 import { isPlistInteger } from '../bibtex/plist.ts'
 import type { GroupDict, GroupKind, PlistValue } from '../bibtex/plist.ts'
 import type { BibItem } from '../model/item.ts'
+import { splitList } from '../model/lists.ts'
 import type { ConditionSpec, GroupNode } from '../shared/contract.ts'
 import { toDisplay } from '../tex/display.ts'
 import { Condition, Conjunction, Filter } from './conditions.ts'
@@ -162,8 +163,7 @@ export function categoriesOfItem(item: BibItem): Categories {
 
 /** The keywords as people read them. */
 export function splitKeywords(text: string): string[] {
-  return text
-    .split(/(?<!\\)[;,]/)
+  return splitList(text)
     .map(keyword => toDisplay(keyword).trim())
     .filter(Boolean)
 }

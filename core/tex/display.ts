@@ -32,9 +32,12 @@ export function stripDisplayBraces(text: string): string {
       const opening = code === 0x24 && text[i + 1] !== '$' ? '$' : text.slice(i, i + 2)
       endOfMaths = END_OF_MATHS.get(opening) ?? ''
       FACE.lastIndex = i
-      if (endOfMaths) i += opening.length - 1
-      else if (opening === '\\{' || opening === '\\}') skip(i, ++i)
-      else if (FACE.test(text)) {
+      if (endOfMaths) {
+        i += opening.length - 1
+      } else if (opening === '\\{' || opening === '\\}') {
+        skip(i, i + 1)
+        i++ // the brace itself is text
+      } else if (FACE.test(text)) {
         skip(i, FACE.lastIndex)
         i = copied - 1
       }

@@ -4,6 +4,7 @@
  */
 import { decodeTmrlFile, tmrlFileKey, TMRL_FILE_RE } from '#core/bibtex/attachment.ts'
 import type { BibItem } from '#core/model/item.ts'
+import { splitList } from '#core/model/lists.ts'
 import { fieldKey } from '#core/model/types.ts'
 import { setAttachment } from './files.ts'
 import {
@@ -49,12 +50,4 @@ export function writeField({ library }: DocumentState, item: BibItem, field: str
 /** The entry's own keywords as they are stored. */
 export function keywordsOf(item: BibItem): string[] {
   return splitList(item.stringValueOfField('Keywords'))
-}
-
-/** The pieces between commas and semicolons, or between others. `\,` and `\;` are blanks in TeX. */
-export function splitList(text: string, separator = /(?<!\\)[,;]/): string[] {
-  return text
-    .split(separator)
-    .map(piece => piece.trim())
-    .filter(Boolean)
 }

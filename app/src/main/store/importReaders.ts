@@ -2,7 +2,7 @@
 // not known are passed over.
 
 import { XMLParser, XMLValidator } from 'fast-xml-parser'
-import { splitList } from './fields.ts'
+import { splitList } from '#core/model/lists.ts'
 
 export interface ImportRecord {
   entryType: string
