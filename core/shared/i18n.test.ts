@@ -1,7 +1,6 @@
 import { globSync, readFileSync } from 'node:fs'
 import { expect, test } from 'vitest'
-import { en } from './catalogs/en.ts'
-import { LOCALES, makeT, resolveLocale } from './i18n.ts'
+import { ENGLISH, LOCALES, makeT, resolveLocale } from './i18n.ts'
 
 test.each([
   ['system', 'pt-BR', 'pt'],
@@ -22,11 +21,10 @@ test('placeholders are filled once, and only by parameters that are there', () =
   expect(t('footer.rowsOf')).toBe('{filtered} of {total} rows')
   expect(t('footer.rowsOf', { filtered: 0 })).toBe('0 of {total} rows')
   expect(t('footer.rowsOf', { filtered: '{total}', total: '$&' })).toBe('{total} of $& rows')
-  expect(t('column.Publisher')).toBe('column.Publisher')
 })
 
 test('every language shows English where it has no text of its own', () => {
-  expect(Object.keys(en)).toHaveLength(595)
+  expect(Object.keys(ENGLISH)).toHaveLength(595)
   expect(LOCALES).toHaveLength(30)
   for (const { code } of LOCALES) expect(makeT(code)('save.overwrite')).toBe('Overwrite')
 })
@@ -34,7 +32,7 @@ test('every language shows English where it has no text of its own', () => {
 test('every text that the program asks for exists', () => {
   const unknown = globSync('app/src/**/*.{ts,tsx}').flatMap(file =>
     [...readFileSync(file, 'utf8').matchAll(/\b(?:t|tNow)\(\s*'(\w+(?:\.\w+)+)'/g)]
-      .filter(([, key]) => !(key! in en))
+      .filter(([, key]) => !(key! in ENGLISH))
       .map(([, key]) => `${file}: ${key}`),
   )
   expect(unknown).toEqual([])

@@ -1,6 +1,7 @@
 // Interface languages: which there are, which one a user gets, and the function that turns a text key into a text.
 
-import { en } from './catalogs/en.ts'
+import { en, type Catalog } from './catalogs/en.ts'
+import { englishOnly } from './catalogs/englishOnly.ts'
 
 /** The languages in the order of the language picker, each named in itself. */
 export const LOCALES = [
@@ -38,7 +39,11 @@ export const LOCALES = [
 
 export const OFFERED: ReadonlySet<string> = new Set(LOCALES.map(({ code }) => code))
 
-type Catalog = Readonly<Record<string, string>>
+export const ENGLISH = { ...en, ...englishOnly }
+
+export type TextKey = keyof typeof ENGLISH
+
+export const isTextKey = (key: string): key is TextKey => Object.hasOwn(ENGLISH, key)
 
 /** The texts of each language that has some; the others show English. */
 export const CATALOGS: Readonly<Record<string, Catalog | undefined>> = { en }
@@ -55,12 +60,12 @@ export function resolveLocale(setting: string | undefined, systemLocale: string 
 }
 
 /** Gives the text of a key with its {placeholders} filled; without parameters they stay as written. */
-export type Translate = (key: string, params?: Readonly<Record<string, string | number>>) => string
+export type Translate = (key: TextKey, params?: Readonly<Record<string, string | number>>) => string
 
 export function makeT(code: string): Translate {
-  const catalog = CATALOGS[code] ?? en
+  const texts: Readonly<Record<TextKey, string>> = { ...ENGLISH, ...CATALOGS[code] }
   return (key, params) => {
-    const text = catalog[key] ?? en[key] ?? key
+    const text = texts[key]
     if (!params) return text
     return text.replace(/\{(\w+)\}/g, (placeholder, name: string) => String(params[name] ?? placeholder))
   }

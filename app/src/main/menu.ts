@@ -2,6 +2,7 @@
 
 import { LABEL_COLORS } from '#core/model/colors.ts'
 import type { MenuCommand, MenuExportTemplate, NoticeName, Notices } from '#core/shared/contract.ts'
+import { isTextKey, type TextKey } from '#core/shared/i18n.ts'
 import type { MenuItem, Role } from '../desktop/desktop.ts'
 import { cloneBibliography, exportDocumentAs } from './exports.ts'
 import {
@@ -66,7 +67,7 @@ export function menuBar(shell: Shell): MenuItem[] {
   const send = <Name extends NoticeName>(name: Name, payload: Notices[Name]) =>
     windows.notify(windows.focusedWindow(), name, payload)
   /** An item that a library window carries out on its own state. */
-  const command = (label: string, name: MenuCommand, shortcut?: string, enabled = open): MenuItem => ({
+  const command = (label: TextKey, name: MenuCommand, shortcut?: string, enabled = open): MenuItem => ({
     label: t(label),
     ...(shortcut && { shortcut }),
     enabled: enabled && !MISSING.has(name),
@@ -81,7 +82,7 @@ export function menuBar(shell: Shell): MenuItem[] {
       void (async () => run())().catch((failure: unknown) => reportFailure(shell, label, failure))
     },
   })
-  const missing = (label: string, shortcut?: string) => action(t(label), () => {}, shortcut, false)
+  const missing = (label: TextKey, shortcut?: string) => action(t(label), () => {}, shortcut, false)
 
   const preferences = missing('menu.preferences', 'Mod+,')
 
@@ -317,8 +318,8 @@ function templateMenuItems(enabled: boolean, choose: (template: MenuExportTempla
 
 /** The catalog's name of a column, else the one given. */
 export function columnLabel(key: string, fallback: string): string {
-  const label = t(`column.${key}`)
-  return label === `column.${key}` ? fallback : label
+  const text = `column.${key}`
+  return isTextKey(text) ? t(text) : fallback
 }
 
 function columnMenuItems(enabled: boolean, toggle: (key: string) => void): MenuItem[] {
