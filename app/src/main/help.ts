@@ -14,10 +14,10 @@ import xml from 'highlight.js/lib/languages/xml'
 import { Marked } from 'marked'
 import sanitizeHtml from 'sanitize-html'
 import type { DesktopWindow } from '../desktop/desktop.ts'
-import { secondaryWindowCsp } from './contentRules.ts'
+import { secondaryWindowCsp } from './render/contentRules.ts'
 import { t } from './settings.ts'
 import { report, reportFailure, type Shell } from './shell.ts'
-import { escapeAttr as escapeHtml } from './store/notes.ts'
+import { escapeAttr as escapeHtml } from './render/notes.ts'
 
 for (const [name, language] of Object.entries({ bash, css, javascript, json, typescript, xml }))
   hljs.registerLanguage(name, language)

@@ -6,7 +6,7 @@ import { fileURLToPath } from 'node:url'
 
 enableCompileCache()
 const { createDesktop } = await import('../desktop/layer.ts')
-const { contentRules } = await import('./contentRules.ts')
+const { contentRules } = await import('./render/contentRules.ts')
 const { t } = await import('./settings.ts')
 const { start } = await import('./start.ts')
 

@@ -4,7 +4,7 @@ import { LABEL_COLORS } from '#core/model/colors.ts'
 import type { MenuCommand, MenuExportTemplate, NoticeName, Notices } from '#core/shared/contract.ts'
 import { isTextKey, type TextKey } from '#core/shared/i18n.ts'
 import type { MenuItem, Role } from '../desktop/desktop.ts'
-import { cloneBibliography, exportDocumentAs } from './exports.ts'
+import { cloneBibliography, exportDocumentAs } from './exportCommands.ts'
 import {
   convertEncodingToUtf8,
   reinterpretEncoding,
@@ -12,7 +12,7 @@ import {
   saveDocumentAs,
   saveFocused,
   showOpenDialog,
-} from './files.ts'
+} from './libraryCommands.ts'
 import { openHelp } from './help.ts'
 import { getSettings, t } from './settings.ts'
 import { reportFailure, type Shell } from './shell.ts'

@@ -15,16 +15,16 @@ import {
 import { SentRows } from '#core/shared/rows.ts'
 import { unescapeTexReserved } from '#core/tex/tex.ts'
 import type { DesktopWindow } from '../desktop/desktop.ts'
-import { exportFolderTree, exportSelectionAs, exportTemplate, htmlToPlain, printItems } from './exports.ts'
-import { autoFile, consolidateLinkedFiles, newDocument, selectFromAux, showOpenDialog } from './files.ts'
+import { exportFolderTree, exportSelectionAs, exportTemplate, htmlToPlain, printItems } from './exportCommands.ts'
+import { autoFile, consolidateLinkedFiles, newDocument, selectFromAux, showOpenDialog } from './libraryCommands.ts'
 import { saveWithEncodingGuard } from './saveGuard.ts'
-import { formatCitation, renderBibliography, renderCite } from './services/citations.ts'
-import { prepareStyle } from './services/cslProcessor.ts'
-import { htmlToRtf, wrapRtf } from './services/rtf.ts'
+import { formatCitation, renderBibliography, renderCite } from './render/citations.ts'
+import { prepareStyle } from './render/csl.ts'
+import { htmlToRtf, wrapRtf } from './render/rtf.ts'
 import { editConfig, getSettings, setMainLocale, t, updateSettings } from './settings.ts'
 import { messageOf, report, type Shell } from './shell.ts'
-import { localPath } from './store/files.ts'
-import { renderMultiPanels } from './store/panels.ts'
+import { localPath } from './store/entryFiles.ts'
+import { renderMultiPanels } from './render/panels.ts'
 
 type Answer<Name extends OperationName> = Operations[Name]['answer']
 type Handlers = {

@@ -7,7 +7,7 @@ import type { DesktopWindow } from '../desktop/desktop.ts'
 import { t } from './settings.ts'
 import { ask, type Shell } from './shell.ts'
 import { encodingLabel } from './store/encodings.ts'
-import { sameFile } from './store/sameFile.ts'
+import { sameFile } from './disk/sameFile.ts'
 
 /**
  * Saves the document, to its own file unless a target is given. A cancelled answer that names another document means

@@ -7,7 +7,7 @@ import type { DesktopWindow } from '../desktop/desktop.ts'
 import { saveWithEncodingGuard } from './saveGuard.ts'
 import { t } from './settings.ts'
 import { ask, reportFailure, type Shell } from './shell.ts'
-import { sameFile } from './store/sameFile.ts'
+import { sameFile } from './disk/sameFile.ts'
 
 const ENTRY_WINDOWS = {
   editor: { width: 880, height: 720, title: 'editor.docTitleEmpty' },

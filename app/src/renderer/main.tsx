@@ -3,9 +3,9 @@
 import '../bridge/bridge.ts'
 import './styles/index.css'
 import { createRoot } from 'react-dom/client'
-import { App } from './App.tsx'
-import { defineElements } from './elements.ts'
-import { AnnotationWindow, EditorWindow } from './windows.tsx'
+import { App } from './library/App.tsx'
+import { defineElements } from './entry/elements.ts'
+import { AnnotationWindow, EditorWindow } from './entry/windows.tsx'
 
 /** The entry that a fragment like `#editor=doc-1::item` names. */
 export function windowTarget(kind: 'editor' | 'annotation'): { documentId: string; itemId: string } | undefined {

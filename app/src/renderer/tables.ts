@@ -1,7 +1,7 @@
 // Fixed choices, labels and starting texts of the page's dialogs.
 
 import type { FieldTypeSettings } from '#core/shared/settings.ts'
-import type { IconName } from './icons.tsx'
+import type { IconName } from './parts/icons.tsx'
 
 /** Bold, emphasis and code runs in catalog texts: `**bold**`, `*emphasis*`, and code between backquotes. */
 export const RUN = /\*\*[^*]+\*\*|\*[^*]+\*|`[^`]+`/g

@@ -2,7 +2,7 @@
 
 import { parentPort, workerData } from 'node:worker_threads'
 import type { CslItem } from '../store/views.ts'
-import { cslStyles, references } from './cslProcessor.ts'
+import { cslStyles, references } from '../render/csl.ts'
 
 /** The style comes with its text, for users' styles are registered in the main thread only. */
 export interface ReferencesTask {

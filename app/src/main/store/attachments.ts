@@ -18,8 +18,8 @@ import {
   removeAttachmentField,
   setAttachment,
   storedPath,
-} from './files.ts'
-import { sameFile } from './sameFile.ts'
+} from './entryFiles.ts'
+import { sameFile } from '../disk/sameFile.ts'
 import { itemOf } from './state.ts'
 import type { DocumentState, StoreContext } from './state.ts'
 import { snapshot } from './undo.ts'

@@ -19,8 +19,8 @@ import {
   setAttachment,
   storedPath,
   URL_FIELDS_LOCAL,
-} from './files.ts'
-import { sameFile } from './sameFile.ts'
+} from './entryFiles.ts'
+import { sameFile } from '../disk/sameFile.ts'
 import { replaceFile, serializeDocument } from './saving.ts'
 import type { DocumentState, StoreContext } from './state.ts'
 

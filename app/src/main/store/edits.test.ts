@@ -12,8 +12,8 @@ import {
   renameAuthor,
   setItemColor,
 } from './edits.ts'
-import { itemFiles } from './files.ts'
-import { encodeCompressed, readAbstract, readAnnotation } from './notes.ts'
+import { itemFiles } from './entryFiles.ts'
+import { encodeCompressed, readAbstract, readAnnotation } from '../render/notes.ts'
 import { serializeDocument } from './saving.ts'
 import { createState, DEFAULT_EDIT_CONFIG } from './state.ts'
 import type { DocumentState, EditConfig } from './state.ts'

@@ -9,7 +9,7 @@ import { sharedTypeManager } from '#core/model/types.ts'
 import type { ExportFormat } from '#core/shared/contract.ts'
 import { toDisplay } from '#core/tex/display.ts'
 import { textOf } from './fields.ts'
-import { compileTemplate } from './panels.ts'
+import { compileTemplate } from '../render/panels.ts'
 import { serializeDocument } from './saving.ts'
 import type { DocumentState } from './state.ts'
 

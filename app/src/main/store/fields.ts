@@ -6,14 +6,14 @@ import { decodeTmrlFile, tmrlFileKey, TMRL_FILE_RE } from '#core/bibtex/attachme
 import type { BibItem } from '#core/model/item.ts'
 import { splitList } from '#core/model/lists.ts'
 import { fieldKey } from '#core/model/types.ts'
-import { setAttachment } from './files.ts'
+import { setAttachment } from './entryFiles.ts'
 import {
   ABSTRACT_COMPRESSED_FIELD,
   ABSTRACT_FIELD,
   ANNOTATION_FIELD,
   COMPRESSED_FIELD,
   decodeReadable,
-} from './notes.ts'
+} from '../render/notes.ts'
 import type { DocumentState } from './state.ts'
 
 const OTHER_FORM = new Map([

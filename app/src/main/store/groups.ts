@@ -32,7 +32,7 @@ import type {
   GroupNode,
   SmartGroupDefinition,
 } from '#core/shared/contract.ts'
-import { documentFolder, itemFiles, localPath } from './files.ts'
+import { documentFolder, itemFiles, localPath } from './entryFiles.ts'
 import {
   isSelfOrDescendant,
   listsGroup,

@@ -11,7 +11,7 @@ import {
   type SortSpec,
 } from '#core/shared/contract.ts'
 import { fieldIndex } from './fieldIndex.ts'
-import { itemPdfPaths } from './files.ts'
+import { itemPdfPaths } from './entryFiles.ts'
 import { categoriesOf, groupMembers, libraryGroupId, resolveParsedGroup } from './groups.ts'
 import type { DocumentState, PdfIndex, StoreContext } from './state.ts'
 import { publicationRow } from './views.ts'

@@ -16,7 +16,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { DocumentStore } from './documentStore.ts'
-import { setAttachment } from './files.ts'
+import { setAttachment } from './entryFiles.ts'
 import { snapshot } from './undo.ts'
 
 let folder: string

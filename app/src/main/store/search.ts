@@ -12,7 +12,7 @@ import {
   COMPRESSED_FIELD,
   readAbstract,
   readAnnotation,
-} from './notes.ts'
+} from '../render/notes.ts'
 
 export interface FtsRecord {
   id: string

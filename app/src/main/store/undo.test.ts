@@ -3,7 +3,7 @@ import { encodeTmrlFile, relativePathOf, tmrlFileKey } from '#core/bibtex/attach
 import { createBibItem } from '#core/model/item.ts'
 import { sharedTypeManager } from '#core/model/types.ts'
 import { parse } from '#core/bibtex/read.ts'
-import { itemFiles, setAttachment } from './files.ts'
+import { itemFiles, setAttachment } from './entryFiles.ts'
 import { serializeDocument } from './saving.ts'
 import { addItems, createState, fileTier, removeItems } from './state.ts'
 import type { DocumentState } from './state.ts'

@@ -10,7 +10,7 @@ import type { BibLibrary } from '#core/bibtex/read.ts'
 import { ENTRY_SEPARATOR, serializeAround, serializeEntry } from '#core/bibtex/write.ts'
 import { tmrlFileKey } from '#core/bibtex/attachment.ts'
 import type { UndoState } from '#core/shared/contract.ts'
-import { documentFolder, rebasedAttachments, setAttachment } from './files.ts'
+import { documentFolder, rebasedAttachments, setAttachment } from './entryFiles.ts'
 import { nextDocumentId, replaceLibrary } from './state.ts'
 import type { DocumentState } from './state.ts'
 

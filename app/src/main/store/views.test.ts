@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { DocumentStore } from './documentStore.ts'
-import { encodeCompressed } from './notes.ts'
+import { encodeCompressed } from '../render/notes.ts'
 import { buildPreviewHtml, formatAuthorsDisplay, toCslItem, toPublicationRow } from './views.ts'
 
 const read = (text: string) => createItems(text)[0]!

@@ -12,8 +12,8 @@ import type { EditOutcome, FieldView, ItemDetail, PublicationRow } from '#core/s
 import { splitKeywords } from '#core/groups/groups.ts'
 import { toDisplay } from '#core/tex/display.ts'
 import { textOf } from './fields.ts'
-import { itemFiles, URL_FIELDS_LOCAL, URL_FIELDS_REMOTE } from './files.ts'
-import { panelIconSvg } from './icons.ts'
+import { itemFiles, URL_FIELDS_LOCAL, URL_FIELDS_REMOTE } from './entryFiles.ts'
+import { panelIconSvg } from '../render/icons.ts'
 import {
   ABSTRACT_COMPRESSED_FIELD,
   ABSTRACT_FIELD,
@@ -24,8 +24,8 @@ import {
   readAnnotation,
   renderMarkdown,
   renderNotes,
-} from './notes.ts'
-import { renderPanels } from './panels.ts'
+} from '../render/notes.ts'
+import { renderPanels } from '../render/panels.ts'
 import { itemForCiteKey, perEntry, type DocumentState, type StoreContext } from './state.ts'
 
 const shown = (item: BibItem, field: string): string => toDisplay(textOf(item, field))

@@ -14,8 +14,8 @@ import {
 import { splitGroupFieldValue } from '#core/groups/conditions.ts'
 import { fieldKindOf } from '#core/model/fieldKind.ts'
 import type { FieldKind, FieldView } from '#core/shared/contract.ts'
-import { Icon } from './icons.tsx'
-import { useStore, useT } from './store.ts'
+import { Icon } from '../parts/icons.tsx'
+import { useStore, useT } from '../state/store.ts'
 
 /** Fields whose values are rarely used twice. */
 const NO_AUTOCOMPLETE_FIELDS = new Set(

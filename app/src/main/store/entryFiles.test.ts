@@ -10,7 +10,7 @@ import {
   removeAttachmentField,
   setAttachment,
   storedPath,
-} from './files.ts'
+} from './entryFiles.ts'
 
 const attached = (relativePath: string) => encodeTmrlFile({ relativePath })
 

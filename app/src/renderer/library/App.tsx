@@ -4,12 +4,12 @@
 import { useEffect, type DragEvent } from 'react'
 import type { MenuCommand } from '#core/shared/contract.ts'
 import { BatchBar, BottomPanel, Footer, Header, RightPane, Splitter, Toolbar, Welcome, useSplitter } from './frame.tsx'
-import { autosave } from './autosave.ts'
+import { autosave } from '../state/autosave.ts'
 import { GroupsSidebar } from './GroupsSidebar.tsx'
-import { useHeldOver } from './heldOver.ts'
+import { useHeldOver } from '../parts/heldOver.ts'
 import { blurFocused, dispatchMenuCommand } from './menuCommands.ts'
 import { PublicationsTable } from './PublicationsTable.tsx'
-import { errorMessage, useStore, useStoreApi, useT, type Store } from './store.ts'
+import { errorMessage, useStore, useStoreApi, useT, type Store } from '../state/store.ts'
 
 const MULTI_PANEL_MS = 150
 export const BIBTEX_RE = /@\w+\s*\{/

@@ -3,9 +3,9 @@
 
 import { useEffect, useRef, useState, type PointerEvent } from 'react'
 import type { LayoutSettings } from '#core/shared/settings.ts'
-import { Icon } from './icons.tsx'
-import { AnnotationBody, ViewPane } from './panes.tsx'
-import { shownThemeIsDark, useStore, useStoreApi, useT, visibleRows } from './store.ts'
+import { Icon } from '../parts/icons.tsx'
+import { AnnotationBody, ViewPane } from '../entry/panes.tsx'
+import { shownThemeIsDark, useStore, useStoreApi, useT, visibleRows } from '../state/store.ts'
 
 const clamp = (value: number, low: number, high: number) => Math.min(Math.max(value, low), high)
 const focusTable = () => document.querySelector<HTMLElement>('.tq-table__body')?.focus()

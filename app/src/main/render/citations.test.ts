@@ -10,9 +10,9 @@ import {
   renderBibliography,
   renderCite,
 } from './citations.ts'
-import { cslStyles } from './cslProcessor.ts'
+import { cslStyles } from './csl.ts'
 import { htmlToRtf, wrapRtf } from './rtf.ts'
-import { htmlToPlain } from '../exports.ts'
+import { htmlToPlain } from '../exportCommands.ts'
 
 const library = (text: string) => new Map(parse(text).items.map(item => [item.citeKey, toCslItem(item)]))
 const works = library(`

@@ -2,9 +2,9 @@
 // dialog is disabled in the menu and has no line here.
 
 import type { MenuCommand } from '#core/shared/contract.ts'
-import { withClipboard, type Tomarel } from '../bridge/bridge.ts'
+import { withClipboard, type Tomarel } from '../../bridge/bridge.ts'
 import { formatCiteCommand } from './columns.tsx'
-import { shownThemeIsDark, type Store, type StoreRecord } from './store.ts'
+import { shownThemeIsDark, type Store, type StoreRecord } from '../state/store.ts'
 
 /** The text of an HTML fragment, without the white space that ends its lines. */
 export function htmlToText(html: string): string {

@@ -28,7 +28,7 @@ import {
 } from '#core/shared/contract.ts'
 import { makeT, resolveLocale, type Translate } from '#core/shared/i18n.ts'
 import { DEFAULT_SETTINGS, type LayoutSettings, type Settings } from '#core/shared/settings.ts'
-import type { Tomarel } from '../bridge/bridge.ts'
+import type { Tomarel } from '../../bridge/bridge.ts'
 import { nextSort, rangeBetween, visibleRows } from './listing.ts'
 import { serviceActions, type ServiceActions } from './storeServices.ts'
 

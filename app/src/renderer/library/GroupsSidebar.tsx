@@ -4,10 +4,10 @@
 import { useVirtualizer, defaultRangeExtractor, type Range } from '@tanstack/react-virtual'
 import { useEffect, useMemo, useRef, useState, type DragEvent, type KeyboardEvent, type MouseEvent } from 'react'
 import type { GroupCommand, GroupNode } from '#core/shared/contract.ts'
-import { ContextMenu, type ContextMenuItem, type MenuPoint } from './ContextMenu.tsx'
-import { Icon, type IconName } from './icons.tsx'
-import { SmartGroupDialog } from './SmartGroupDialog.tsx'
-import { useStore, useStoreApi, useT } from './store.ts'
+import { ContextMenu, type ContextMenuItem, type MenuPoint } from '../parts/ContextMenu.tsx'
+import { Icon, type IconName } from '../parts/icons.tsx'
+import { SmartGroupDialog } from '../dialogs/SmartGroupDialog.tsx'
+import { useStore, useStoreApi, useT } from '../state/store.ts'
 
 /** Drag data: a sidebar row as its kind, ":" and its id; entries as their cite keys joined by ",". */
 export const GROUPREF = 'application/x-tomarel-groupref'

@@ -3,8 +3,8 @@
 import type { CSSProperties, ReactNode } from 'react'
 import type { PublicationRow } from '#core/shared/contract.ts'
 import type { Translate } from '#core/shared/i18n.ts'
-import { Icon, type IconName } from './icons.tsx'
-import { MathText } from './math.tsx'
+import { Icon, type IconName } from '../parts/icons.tsx'
+import { MathText } from '../parts/math.tsx'
 
 export interface Column {
   key: string

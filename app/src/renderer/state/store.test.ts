@@ -1,7 +1,7 @@
 import { beforeEach, expect, test, vi } from 'vitest'
 import type { ItemDetail, PublicationRow } from '#core/shared/contract.ts'
 import { DEFAULT_SETTINGS, mergeSettings } from '#core/shared/settings.ts'
-import type { Tomarel } from '../bridge/bridge.ts'
+import type { Tomarel } from '../../bridge/bridge.ts'
 import { autosave } from './autosave.ts'
 import { createStore, type Store } from './store.ts'
 

@@ -5,11 +5,11 @@ import { once } from 'node:events'
 import { Worker } from 'node:worker_threads'
 import { decodeHTML } from 'entities'
 import { find } from 'linkifyjs'
-import { escapeAttr as escapeHtml, parseCite, type CiteCommand } from '../store/notes.ts'
+import { escapeAttr as escapeHtml, parseCite, type CiteCommand } from './notes.ts'
 import type { CslResolver } from '../store/state.ts'
 import type { CslItem } from '../store/views.ts'
-import { bibliography, citation, styleText, typeset, type Format } from './cslProcessor.ts'
-import type { ReferencesTask } from './referencesWorker.ts'
+import { bibliography, citation, styleText, typeset, type Format } from './csl.ts'
+import type { ReferencesTask } from '../services/referencesWorker.ts'
 
 /** One entry as a reference of the style. */
 export function formatCitation(item: CslItem, styleId: string, autolink = false): string {
@@ -25,7 +25,7 @@ export async function formatReferences(
 ): Promise<string[]> {
   if (!items.length) return []
   const task: ReferencesTask = { items, styleId, style: styleText(styleId) }
-  const worker = new Worker(new URL('referencesWorker.ts', import.meta.url), { workerData: task })
+  const worker = new Worker(new URL('../services/referencesWorker.ts', import.meta.url), { workerData: task })
   const references: string[] = []
   worker.on('message', (some: string[]) => {
     references.push(...some)

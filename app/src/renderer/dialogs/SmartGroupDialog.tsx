@@ -2,9 +2,9 @@
 
 import { useEffect, useState } from 'react'
 import type { ConditionSpec, Conjunction } from '#core/shared/contract.ts'
-import { Icon } from './icons.tsx'
-import { Modal } from './Modal.tsx'
-import { useStore, useStoreApi, useT } from './store.ts'
+import { Icon } from '../parts/icons.tsx'
+import { Modal } from '../parts/Modal.tsx'
+import { useStore, useStoreApi, useT } from '../state/store.ts'
 
 const FIELDS = ['Title', 'Author', 'Journal', 'Year', 'Keywords', 'Pubtype', 'Abstract', 'Note']
 const COMPARISONS = [

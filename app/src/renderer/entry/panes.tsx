@@ -3,9 +3,9 @@
 
 import { Fragment, useLayoutEffect, useRef, type DragEvent } from 'react'
 import type { ItemDetail } from '#core/shared/contract.ts'
-import { useHeldOver } from './heldOver.ts'
-import { Icon } from './icons.tsx'
-import { MathText } from './math.tsx'
+import { useHeldOver } from '../parts/heldOver.ts'
+import { Icon } from '../parts/icons.tsx'
+import { MathText } from '../parts/math.tsx'
 import { hydratePanel } from './panel.tsx'
 import {
   Attachments,
@@ -17,7 +17,7 @@ import {
   pressLink,
   reachLinks,
 } from './sections.tsx'
-import { useStore, useStoreApi, useT } from './store.ts'
+import { useStore, useStoreApi, useT } from '../state/store.ts'
 
 /** The loaded detail, when it is that of the primary entry. */
 function useDetail(): { detail: ItemDetail | undefined; selected: boolean; loading: boolean } {

@@ -26,10 +26,10 @@ import {
   rowNeedsScroll,
   type Column,
 } from './columns.tsx'
-import { FloatingMenu, type MenuPoint } from './ContextMenu.tsx'
+import { FloatingMenu, type MenuPoint } from '../parts/ContextMenu.tsx'
 import { CITEKEYS } from './GroupsSidebar.tsx'
-import { Icon } from './icons.tsx'
-import { findDefaultGroupId, useStore, useStoreApi, useT, visibleRows } from './store.ts'
+import { Icon } from '../parts/icons.tsx'
+import { findDefaultGroupId, useStore, useStoreApi, useT, visibleRows } from '../state/store.ts'
 
 const COL_DND = 'application/x-tomarel-col'
 const ROW_HEIGHT = 28

@@ -1,8 +1,8 @@
 // Elements that panel templates may place and that fetch their own content.
 
-import { hasMath, typesetMath } from './math.tsx'
+import { hasMath, typesetMath } from '../parts/math.tsx'
 import { reachLinks } from './sections.tsx'
-import { citeStyleLabel, getStore, tNow } from './store.ts'
+import { citeStyleLabel, getStore, tNow } from '../state/store.ts'
 
 /** `<tq-citation doc-id item-id cite-style>`: the entry as a reference of its style. */
 export class TqCitation extends HTMLElement {

@@ -3,13 +3,13 @@
 import { useEffect, useLayoutEffect, useRef, useState, type KeyboardEvent, type ReactNode } from 'react'
 import { isInvalidCiteKeyChar } from '#core/formats/sanitize.ts'
 import type { FieldView, FileRef, ItemDetail } from '#core/shared/contract.ts'
-import { CodeEditor } from './lazyEditor.tsx'
+import { CodeEditor } from '../parts/lazyEditor.tsx'
 import { FieldRow, NewFieldRow, fieldEditorKind, leaveOnEnter, useDraft } from './fields.tsx'
-import { Icon } from './icons.tsx'
-import { hasMath, typesetMath } from './math.tsx'
+import { Icon } from '../parts/icons.tsx'
+import { hasMath, typesetMath } from '../parts/math.tsx'
 import { attachedFiles, clickMarked, openFile, openFilesMenu } from './panel.tsx'
-import { citeStyleLabel, useStore, useT } from './store.ts'
-import { ENTRY_TYPES } from './tables.ts'
+import { citeStyleLabel, useStore, useT } from '../state/store.ts'
+import { ENTRY_TYPES } from '../tables.ts'
 
 /** Links in rendered HTML have no address that a browser knows, so the Tab key would pass them by. */
 export function reachLinks(host: HTMLElement): void {

@@ -23,8 +23,8 @@ import {
 import { tagHighlighter, tags } from '@lezer/highlight'
 import { useEffectEvent, useLayoutEffect, useRef, type DetailedHTMLProps, type HTMLAttributes } from 'react'
 import { handlebarsMarks, marking, mathMarks, tableMarks } from './editorMarks.ts'
-import { shownThemeIsDark, useStore } from './store.ts'
-import styles from './styles/code.css?inline'
+import { shownThemeIsDark, useStore } from '../state/store.ts'
+import styles from '../styles/code.css?inline'
 
 const tokens = tagHighlighter([
   { tag: [tags.tagName, tags.heading, tags.definition(tags.variableName)], class: 'tok-name' },

@@ -1,11 +1,11 @@
 // The two windows that work on one entry: its editor, and its notes beside a small card.
 
 import { useEffect, useEffectEvent, useRef, useState, type ReactNode } from 'react'
-import { CodeEditor } from './lazyEditor.tsx'
-import { blurFocused } from './menuCommands.ts'
+import { CodeEditor } from '../parts/lazyEditor.tsx'
+import { blurFocused } from '../library/menuCommands.ts'
 import { DetailPane } from './panes.tsx'
 import { PreviewCard } from './sections.tsx'
-import { useStore, useStoreApi, useT } from './store.ts'
+import { useStore, useStoreApi, useT } from '../state/store.ts'
 
 interface Target {
   documentId: string

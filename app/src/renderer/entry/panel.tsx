@@ -3,11 +3,11 @@
 
 import { createRoot } from 'react-dom/client'
 import type { FileRef, ItemDetail } from '#core/shared/contract.ts'
-import { FloatingMenu } from './ContextMenu.tsx'
-import { Icon } from './icons.tsx'
-import { hasMath, typesetMath } from './math.tsx'
-import { renderPdfThumbnail } from './pdf.ts'
-import { getStore, tNow } from './store.ts'
+import { FloatingMenu } from '../parts/ContextMenu.tsx'
+import { Icon } from '../parts/icons.tsx'
+import { hasMath, typesetMath } from '../parts/math.tsx'
+import { renderPdfThumbnail } from '../parts/pdf.ts'
+import { getStore, tNow } from '../state/store.ts'
 
 /** Asks the system to open a link or a file; what it refuses has no visible effect. */
 export function openExternal(target: string, kind: 'url' | 'file'): void {
