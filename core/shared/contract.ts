@@ -4,6 +4,7 @@
 // All of it is plain data: texts, numbers, booleans, null, lists, records and byte arrays. An optional member is left
 // out when there is nothing to say; null stands only where a type says so.
 
+import type { MenuCommand } from './commands.ts'
 import type { Settings } from './settings.ts'
 
 /** File contents: a PDF, an image. */
@@ -479,54 +480,6 @@ export interface AgentKeyStatus {
 
 // ---- Menu
 
-/** What the application menu asks the focused library window to do. */
-export type MenuCommand =
-  | 'newPublication'
-  | 'save'
-  | 'importFile'
-  | 'online'
-  | 'exportSelected'
-  | 'selectFromAux'
-  | 'print'
-  | 'selectIncomplete'
-  | 'pastePublication'
-  | 'find'
-  | 'findReplace'
-  | 'copyCiteKey'
-  | 'copyCitation'
-  | 'copyRtf'
-  | 'copyBibtex'
-  | 'copyCite'
-  | 'copyRis'
-  | 'copyMinimalBibtex'
-  | 'copyBibitem'
-  | 'newWithCrossref'
-  | 'editEntry'
-  | 'duplicate'
-  | 'delete'
-  | 'generateCiteKey'
-  | 'selectParent'
-  | 'findDuplicates'
-  | 'addAttachment'
-  | 'autoFile'
-  | 'consolidate'
-  | 'findBrokenLinks'
-  | 'findOpenAccessPdf'
-  | 'ocrScannedPdfs'
-  | 'editMacros'
-  | 'assistant'
-  | 'scriptConsole'
-  | 'scanJournalCovers'
-  | 'texPreview'
-  | 'toggleSidePanel'
-  | 'toggleBottomPanel'
-  | 'sidePaneDetails'
-  | 'sidePaneAssistant'
-  | 'bottomPaneAnnotation'
-  | 'bottomPaneTabbed'
-  | 'bottomPaneTexPreview'
-  | 'toggleTheme'
-
 export interface MenuExportTemplate {
   templateName: string
   scope: 'library' | 'shown' | 'selected'
@@ -586,7 +539,7 @@ export const OPERATIONS = {
   // edits
   applyEdit: changes<InDocument & { command: EditCommand }, EditOutcome>(),
   batchEdit: changes<OnItems & { op: BatchOp }, BatchOutcome>(),
-  setColor: changes<OnItems & { colorIndex: number | null }, { count: number }>(),
+  setColor: changes<OnItems & { colorIndex: number | null }, BatchOutcome>(),
   groupEdit: changes<InDocument & { command: GroupCommand }, GroupEditOutcome>(),
   renameAuthor: changes<InDocument & { oldName: string; newName: string }, { changed: number; dirty: boolean }>(),
   findReplace: changes<FindReplaceRequest, FindReplaceResult>(),
@@ -681,6 +634,7 @@ export const NOTICES = {
   /** `dirty` is left out when the document has unsaved changes. */
   documentChanged: carries<{ documentId: string; dirty?: boolean }>(),
   showPreferences: carries<void>(),
+  /** What the application menu asks the focused library window to do. */
   menuCommand: carries<MenuCommand>(),
   /** A column key. */
   menuToggleColumn: carries<string>(),

@@ -43,8 +43,6 @@ export const ENGLISH = { ...en, ...englishOnly }
 
 export type TextKey = keyof typeof ENGLISH
 
-export const isTextKey = (key: string): key is TextKey => Object.hasOwn(ENGLISH, key)
-
 /** The texts of each language that has some; the others show English. */
 export const CATALOGS: Readonly<Record<string, Catalog | undefined>> = { en }
 

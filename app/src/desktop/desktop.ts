@@ -111,7 +111,16 @@ export type MenuItem =
   | { separator: true }
   | { role: Role; label?: string }
   | { label: string; items: MenuItem[]; role?: 'window' | 'help'; enabled?: boolean }
-  | { label: string; shortcut?: string; enabled?: boolean; mark?: 'check' | 'radio'; on?: boolean; click: () => void }
+  | {
+      label: string
+      shortcut?: string
+      enabled?: boolean
+      /** It acts on what the page shows, so it is off while a dialog of the page (`aria-modal`) stands over that. */
+      offInDialogs?: boolean
+      mark?: 'check' | 'radio'
+      on?: boolean
+      click: () => void
+    }
 export type Role =
   | 'about'
   | 'services'

@@ -42,6 +42,8 @@ export type DrawnMenuItem =
       /** Modifiers, then the key: `Mod+Shift+S`, `F11`, `Mod+,`. Mod is Command on macOS, else Control. */
       shortcut?: string
       enabled?: boolean
+      /** Off while the page shows a dialog of its own. */
+      offInDialogs?: boolean
       mark?: 'check' | 'radio'
       on?: boolean
       /** The browser does it on that key by itself (cut, copy, paste, zoom, …), so the key stays with the page. */

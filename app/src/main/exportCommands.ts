@@ -6,17 +6,34 @@ import { realpathSync, rmSync, writeFileSync } from 'node:fs'
 import { copyFile, mkdir } from 'node:fs/promises'
 import { basename, dirname, join, parse } from 'node:path'
 import { decodeHTML } from 'entities'
-import type { ExportFormat, Operations } from '#core/shared/contract.ts'
+import type { ExportFormat } from '#core/shared/contract.ts'
+import { messageOf } from '#core/shared/messageOf.ts'
 import type { DesktopWindow } from '../desktop/desktop.ts'
+import { orError, type Answer, type Handlers, type Request } from './handlers.ts'
 import { BIBTEX_FILES } from './libraryCommands.ts'
-import { formatReferences } from './render/citations.ts'
+import { formatReferences } from './services/references.ts'
 import { buildPrintHtml } from './render/printPage.ts'
 import { htmlToRtf, wrapRtf } from './render/rtf.ts'
-import { getSettings, t } from './settings.ts'
-import { firstProblems, messageOf, problemList, report, reportFailure, type Shell } from './shell.ts'
+import { getSettings } from './settings.ts'
+import { t } from './texts.ts'
+import { firstProblems, problemList, report, reportFailure, type Shell } from './shell.ts'
 
-type Request<Name extends keyof Operations> = Operations[Name]['request']
-type Answer<Name extends keyof Operations> = Promise<Operations[Name]['answer']>
+/** Entries over which the Preferences show an export template. */
+const PREVIEW_ENTRIES = 8
+
+export function exportRequests(shell: Shell) {
+  const { store } = shell
+  return {
+    exportText: ({ documentId, format, itemIds }) =>
+      orError({ text: '' }, () => ({ text: store.exportText(documentId, format, itemIds) })),
+    exportSelection: request => exportSelectionAs(shell, request),
+    exportTemplate: request => exportTemplate(shell, request),
+    previewTemplate: ({ documentId, body }) =>
+      orError({}, () => ({ text: store.renderExportTemplate(documentId, body, { limit: PREVIEW_ENTRIES }) })),
+    exportFolderTree: request => exportFolderTree(shell, request),
+    print: request => printItems(shell, request),
+  } satisfies Partial<Handlers>
+}
 
 const withoutBib = (name: string) => name.replace(/\.bib$/i, '')
 
@@ -98,7 +115,7 @@ export async function buildLibraryRtf(shell: Shell, documentId: string, styleId:
 export async function exportSelectionAs(
   shell: Shell,
   { documentId, itemIds }: Request<'exportSelection'>,
-): Answer<'exportSelection'> {
+): Promise<Answer<'exportSelection'>> {
   if (!itemIds.length) return { ok: false, error: 'No entries are selected.' }
   if (!shell.store.has(documentId)) return { ok: false, error: 'No document open.' }
   const name = `${withoutBib(shell.store.summarize(documentId).displayName)}-selection.bib`
@@ -114,7 +131,7 @@ export async function exportSelectionAs(
 export async function exportTemplate(
   shell: Shell,
   { documentId, templateName, itemIds }: Request<'exportTemplate'>,
-): Answer<'exportTemplate'> {
+): Promise<Answer<'exportTemplate'>> {
   const template = getSettings().exportTemplates.find(({ name }) => name === templateName)
   if (!template) return { error: `No export template named “${templateName}”.` }
   const extension = template.extension.replace(/^\./, '') || 'txt'
@@ -134,7 +151,7 @@ export async function exportTemplate(
 export async function exportFolderTree(
   shell: Shell,
   { documentId, folderId }: Request<'exportFolderTree'>,
-): Answer<'exportFolderTree'> {
+): Promise<Answer<'exportFolderTree'>> {
   const { desktop, store, windows } = shell
   const parent = windows.dialogParent()
   const [target] = await desktop.openDialog({
@@ -190,7 +207,7 @@ export async function exportFolderTree(
 export async function printItems(
   shell: Shell,
   { documentId, itemIds, styleId, title }: Request<'print'>,
-): Answer<'print'> {
+): Promise<Answer<'print'>> {
   const { desktop, windows } = shell
   const entries = await references(shell, documentId, itemIds, styleId)
   const file = join(desktop.paths.temp, `tomarel-print-${randomBytes(6).toString('hex')}.html`)

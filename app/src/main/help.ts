@@ -15,9 +15,9 @@ import { Marked } from 'marked'
 import sanitizeHtml from 'sanitize-html'
 import type { DesktopWindow } from '../desktop/desktop.ts'
 import { secondaryWindowCsp } from './render/contentRules.ts'
-import { t } from './settings.ts'
+import { t } from './texts.ts'
 import { report, reportFailure, type Shell } from './shell.ts'
-import { escapeAttr as escapeHtml } from './render/notes.ts'
+import { escapeHtml } from './render/html.ts'
 
 for (const [name, language] of Object.entries({ bash, css, javascript, json, typescript, xml }))
   hljs.registerLanguage(name, language)

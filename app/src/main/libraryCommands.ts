@@ -4,13 +4,47 @@
 import { readFileSync, writeFileSync } from 'node:fs'
 import { basename } from 'node:path'
 import type { AutoFileResult, AuxSelection, ConsolidateResult } from '#core/shared/contract.ts'
+import { afterReplacement } from './changes.ts'
+import type { Handlers } from './handlers.ts'
 import { saveWithEncodingGuard } from './saveGuard.ts'
-import { t } from './settings.ts'
+import { t } from './texts.ts'
 import { ask, problemList, report, reportFailure, type Shell } from './shell.ts'
 import { encodingLabel } from './store/encodings.ts'
 
 export const BIBTEX_FILES = { name: 'BibTeX', extensions: ['bib'] }
 const ALL_FILES = { name: 'All Files', extensions: ['*'] }
+
+export function libraryRequests(shell: Shell) {
+  const { windows } = shell
+  return {
+    openDocument: ({ path }) => windows.openPath(path),
+    closeDocument: request => {
+      const closed = windows.closeDocument(request)
+      shell.buildMenu()
+      return closed
+    },
+    openDialog: () => inBackground(showOpenDialog(shell)),
+    newDocument: () => inBackground(newDocument(shell)),
+    openEditor: ({ documentId, itemId }) => {
+      windows.openEntry('editor', documentId, itemId)
+      return { ok: true }
+    },
+    openAnnotation: ({ documentId, itemId }) => {
+      windows.openEntry('annotation', documentId, itemId)
+      return { ok: true }
+    },
+    saveDocument: ({ documentId, targetPath }) =>
+      saveWithEncodingGuard(shell, documentId, targetPath, windows.windowForDoc(documentId)),
+    selectFromAux: request => selectFromAux(shell, request),
+    autoFile: request => autoFile(shell, request),
+    consolidateLinkedFiles: request => consolidateLinkedFiles(shell, request),
+  } satisfies Partial<Handlers>
+}
+
+function inBackground(work: Promise<void>): { ok: boolean } {
+  work.catch((failure: unknown) => console.error('[open] failed:', failure))
+  return { ok: true }
+}
 
 export async function showOpenDialog({ desktop, windows }: Shell): Promise<void> {
   const parent = windows.dialogParent()
@@ -66,8 +100,7 @@ export async function saveDocumentAs(shell: Shell): Promise<void> {
     const saved = await saveWithEncodingGuard(shell, documentId, path, window)
     if (saved.cancelled) return
     desktop.addRecent(saved.path)
-    windows.notifyDocumentOpened(documentId)
-    shell.buildMenu()
+    afterReplacement(shell, documentId)
   } catch (failure) {
     reportFailure(shell, t('dialog.couldNotSave'), failure, window)
   }
@@ -114,9 +147,7 @@ export async function reinterpretEncoding(shell: Shell, encoding: string): Promi
   }
   try {
     store.setDocumentEncoding(documentId, encoding)
-    windows.notifyDocumentOpened(documentId)
-    windows.broadcastDocumentChanged(documentId, window)
-    shell.buildMenu()
+    afterReplacement(shell, documentId)
   } catch (failure) {
     reportFailure(shell, t('dialog.couldNotOpen', { path: store.documentPath(documentId) }), failure, window)
   }
@@ -127,8 +158,7 @@ export function convertEncodingToUtf8(shell: Shell): void {
   const documentId = windows.focusedDocId()
   if (!documentId || store.documentEncoding(documentId) === 'utf8') return
   store.setDocumentEncoding(documentId, 'utf8', true)
-  windows.notifyDocumentOpened(documentId)
-  shell.buildMenu()
+  afterReplacement(shell, documentId)
 }
 
 const KEYS_SHOWN = 15

@@ -7,7 +7,7 @@ import { fileURLToPath } from 'node:url'
 enableCompileCache()
 const { createDesktop } = await import('../desktop/layer.ts')
 const { contentRules } = await import('./render/contentRules.ts')
-const { t } = await import('./settings.ts')
+const { t } = await import('./texts.ts')
 const { start } = await import('./start.ts')
 
 const folder = (path: string) => fileURLToPath(new URL(`../../../${path}`, import.meta.url))

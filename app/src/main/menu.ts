@@ -1,9 +1,13 @@
 // The application menu. It is built whole from the state as it is; a click looks up anew which library it acts on.
 
 import { LABEL_COLORS } from '#core/model/colors.ts'
-import type { MenuCommand, MenuExportTemplate, NoticeName, Notices } from '#core/shared/contract.ts'
-import { isTextKey, type TextKey } from '#core/shared/i18n.ts'
+import { COLUMNS, FIELD_COLUMNS, isBuiltinColumn } from '#core/shared/columns.ts'
+import { COMMANDS, type MenuCommand } from '#core/shared/commands.ts'
+import type { MenuExportTemplate, NoticeName, Notices } from '#core/shared/contract.ts'
+import type { TextKey } from '#core/shared/i18n.ts'
+import { isUnbuilt } from '#core/shared/unbuilt.ts'
 import type { MenuItem, Role } from '../desktop/desktop.ts'
+import { step } from './changes.ts'
 import { cloneBibliography, exportDocumentAs } from './exportCommands.ts'
 import {
   convertEncodingToUtf8,
@@ -14,44 +18,11 @@ import {
   showOpenDialog,
 } from './libraryCommands.ts'
 import { openHelp } from './help.ts'
-import { getSettings, t } from './settings.ts'
+import { getSettings } from './settings.ts'
+import { t } from './texts.ts'
 import { reportFailure, type Shell } from './shell.ts'
 import { SUPPORTED_ENCODINGS } from './store/encodings.ts'
 
-/** Commands whose dialog or service the program doesn't have. */
-const MISSING: ReadonlySet<MenuCommand> = new Set<MenuCommand>([
-  'online',
-  'findReplace',
-  'findDuplicates',
-  'findBrokenLinks',
-  'findOpenAccessPdf',
-  'ocrScannedPdfs',
-  'editMacros',
-  'assistant',
-  'scriptConsole',
-  'scanJournalCovers',
-  'texPreview',
-  'sidePaneAssistant',
-  'bottomPaneTexPreview',
-])
-
-export const COLUMN_MENU: readonly [key: string, label: string][] = [
-  ['citeKey', 'Cite Key'],
-  ['type', 'Type'],
-  ['authors', 'Authors'],
-  ['title', 'Title'],
-  ['year', 'Year'],
-  ['keywords', 'Keywords'],
-  ['attachments', 'Attachments'],
-  ['read', 'Read'],
-  ['rating', 'Rating'],
-  ['Journal', 'Journal'],
-  ['Booktitle', 'Booktitle'],
-  ['Publisher', 'Publisher'],
-  ['Doi', 'DOI'],
-  ['Url', 'URL'],
-  ['Month', 'Month'],
-]
 const COLOR_MENU_DOTS = ['🔴', '🟠', '🟡', '🟢', '🔵', '🟣', '⚪']
 
 const SEPARATOR: MenuItem = { separator: true }
@@ -67,17 +38,22 @@ export function menuBar(shell: Shell): MenuItem[] {
   const send = <Name extends NoticeName>(name: Name, payload: Notices[Name]) =>
     windows.notify(windows.focusedWindow(), name, payload)
   /** An item that a library window carries out on its own state. */
-  const command = (label: TextKey, name: MenuCommand, shortcut?: string, enabled = open): MenuItem => ({
-    label: t(label),
-    ...(shortcut && { shortcut }),
-    enabled: enabled && !MISSING.has(name),
-    click: () => send('menuCommand', name),
-  })
+  const command = (name: MenuCommand, other: { label?: TextKey; shortcut?: string } = {}): MenuItem => {
+    const { label, shortcut, always } = { ...COMMANDS[name], ...other }
+    return {
+      label: t(label),
+      ...(shortcut && { shortcut }),
+      enabled: (open || always === true) && !isUnbuilt(name),
+      ...(!always && { offInDialogs: true }),
+      click: () => send('menuCommand', name),
+    }
+  }
   /** An item that the main process carries out. */
   const action = (label: string, run: () => unknown, shortcut?: string, enabled = open): MenuItem => ({
     label,
     ...(shortcut && { shortcut }),
     enabled,
+    offInDialogs: true,
     click: () => {
       void (async () => run())().catch((failure: unknown) => reportFailure(shell, label, failure))
     },
@@ -87,7 +63,7 @@ export function menuBar(shell: Shell): MenuItem[] {
   const preferences = missing('menu.preferences', 'Mod+,')
 
   const file: MenuItem[] = [
-    command('menu.file.newPublication', 'newPublication', 'Mod+N'),
+    command('newPublication', { label: 'menu.file.newPublication' }),
     SEPARATOR,
     action(t('menu.file.open'), () => showOpenDialog(shell), 'Mod+O', true),
     ...roles('recent'),
@@ -104,10 +80,7 @@ export function menuBar(shell: Shell): MenuItem[] {
     SEPARATOR,
     {
       label: t('menu.file.import'),
-      items: [
-        command('menu.file.importFile', 'importFile', 'Mod+Shift+I'),
-        command('menu.file.searchOnline', 'online', 'Mod+Shift+O'),
-      ],
+      items: [command('importFile'), command('online')],
     },
     {
       label: t('menu.file.export'),
@@ -118,55 +91,51 @@ export function menuBar(shell: Shell): MenuItem[] {
         action(t('menu.file.exportHtml'), () => exportDocumentAs(shell, 'html')),
         action(t('menu.file.exportRtf'), () => exportDocumentAs(shell, 'rtf')),
         SEPARATOR,
-        command('menu.file.exportSelected', 'exportSelected'),
+        command('exportSelected'),
         ...templateMenuItems(open, template => send('menuExportTemplate', template)),
       ],
     },
-    command('menu.file.selectFromAux', 'selectFromAux'),
+    command('selectFromAux'),
     SEPARATOR,
-    command('menu.file.print', 'print', 'Mod+P'),
+    command('print'),
     SEPARATOR,
     ...(mac ? roles('close') : [preferences, SEPARATOR, ...roles('quit')]),
   ]
 
   const stepLabel = (name: string, label = '') => (label ? `${name} ${label}` : name)
   const edit: MenuItem[] = [
-    action(stepLabel('Undo', undo.undoLabel), () => windows.step('undo'), 'Mod+Z', undo.canUndo),
-    action(stepLabel('Redo', undo.redoLabel), () => windows.step('redo'), 'Mod+Shift+Z', undo.canRedo),
+    action(stepLabel('Undo', undo.undoLabel), () => step(shell, 'undo'), 'Mod+Z', undo.canUndo),
+    action(stepLabel('Redo', undo.redoLabel), () => step(shell, 'redo'), 'Mod+Shift+Z', undo.canRedo),
     SEPARATOR,
     ...roles('cut', 'copy', 'paste', 'pastePlain', 'delete', 'selectAll'),
-    command('menu.edit.selectIncomplete', 'selectIncomplete'),
+    command('selectIncomplete'),
     SEPARATOR,
-    command('menu.edit.pastePublication', 'pastePublication', 'Mod+Shift+V'),
+    command('pastePublication'),
     SEPARATOR,
-    command('menu.edit.find', 'find', 'Mod+F'),
-    command('menu.edit.findReplace', 'findReplace', 'Mod+Alt+F'),
+    command('find'),
+    command('findReplace'),
     SEPARATOR,
-    command('menu.edit.copyCiteKey', 'copyCiteKey', 'Mod+Alt+K'),
-    command('menu.edit.copyCitation', 'copyCitation'),
-    command('menu.edit.copyRtf', 'copyRtf', 'Mod+Alt+R'),
-    command('menu.edit.copyBibtex', 'copyBibtex', 'Mod+Alt+B'),
-    command('menu.edit.copyCite', 'copyCite', 'Mod+Alt+C'),
+    command('copyCiteKey'),
+    command('copyCitation'),
+    command('copyRtf'),
+    command('copyBibtex'),
+    command('copyCite'),
     {
       label: t('menu.edit.copyAs'),
-      items: [
-        command('menu.edit.copyAs.ris', 'copyRis'),
-        command('menu.edit.copyAs.minimalBibtex', 'copyMinimalBibtex'),
-        command('menu.edit.copyAs.bibitem', 'copyBibitem'),
-      ],
+      items: [command('copyRis'), command('copyMinimalBibtex'), command('copyBibitem')],
     },
   ]
 
   const publication: MenuItem[] = [
-    command('menu.publication.new', 'newPublication', 'Mod+N'),
-    command('menu.publication.newCrossref', 'newWithCrossref'),
-    command('menu.publication.fromClipboard', 'pastePublication', 'Mod+Alt+L'),
-    command('menu.publication.edit', 'editEntry', 'Mod+E'),
-    command('menu.publication.duplicate', 'duplicate', 'Mod+Shift+D'),
-    command('menu.publication.delete', 'delete'),
+    command('newPublication'),
+    command('newWithCrossref'),
+    command('pastePublication', { label: 'menu.publication.fromClipboard', shortcut: 'Mod+Alt+L' }),
+    command('editEntry'),
+    command('duplicate'),
+    command('delete'),
     SEPARATOR,
-    command('menu.publication.generateCiteKey', 'generateCiteKey', 'Mod+K'),
-    command('menu.publication.selectParent', 'selectParent'),
+    command('generateCiteKey'),
+    command('selectParent'),
     {
       label: t('menu.publication.colorLabel'),
       enabled: open,
@@ -178,50 +147,43 @@ export function menuBar(shell: Shell): MenuItem[] {
         action(t('menu.publication.colorNone'), () => send('menuSetColor', 0)),
       ],
     },
-    command('menu.publication.findDuplicates', 'findDuplicates'),
+    command('findDuplicates'),
     SEPARATOR,
-    command('menu.publication.addAttachment', 'addAttachment'),
-    command('menu.publication.autoFile', 'autoFile'),
-    command('menu.publication.consolidate', 'consolidate'),
-    command('menu.publication.findBrokenLinks', 'findBrokenLinks'),
-    command('menu.publication.findOpenAccessPdf', 'findOpenAccessPdf'),
-    command('menu.publication.ocrScannedPdfs', 'ocrScannedPdfs'),
+    command('addAttachment'),
+    command('autoFile'),
+    command('consolidate'),
+    command('findBrokenLinks'),
+    command('findOpenAccessPdf'),
+    command('ocrScannedPdfs'),
     SEPARATOR,
-    command('menu.publication.macros', 'editMacros'),
+    command('editMacros'),
   ]
 
   const tools: MenuItem[] = [
-    command('menu.tools.assistant', 'assistant', 'Mod+J'),
-    command('menu.tools.scriptConsole', 'scriptConsole', 'Mod+Alt+J'),
+    command('assistant'),
+    command('scriptConsole'),
     { label: t('menu.tools.scripts'), enabled: false, items: [missing('scripts.none')] },
     SEPARATOR,
-    command('menu.tools.journalCovers', 'scanJournalCovers'),
+    command('scanJournalCovers'),
     SEPARATOR,
-    command('menu.tools.texPreview', 'texPreview'),
+    command('texPreview'),
   ]
 
   const view: MenuItem[] = [
-    command('menu.view.toggleSide', 'toggleSidePanel', 'Mod+Alt+S', true),
-    command('menu.view.toggleBottom', 'toggleBottomPanel', 'Mod+Shift+B', true),
+    command('toggleSidePanel'),
+    command('toggleBottomPanel'),
     {
       label: t('menu.view.sidePanel'),
-      items: [
-        command('panel.details', 'sidePaneDetails', 'Mod+Alt+1', true),
-        command('panel.claude', 'sidePaneAssistant', 'Mod+Alt+2', true),
-      ],
+      items: [command('sidePaneDetails'), command('sidePaneAssistant')],
     },
     {
       label: t('menu.view.bottomPanel'),
-      items: [
-        command('panel.annotation', 'bottomPaneAnnotation', 'Mod+Alt+3', true),
-        command('panel.tabbed', 'bottomPaneTabbed', 'Mod+Alt+4', true),
-        command('panel.texPreview', 'bottomPaneTexPreview', 'Mod+Alt+5', true),
-      ],
+      items: [command('bottomPaneAnnotation'), command('bottomPaneTabbed'), command('bottomPaneTexPreview')],
     },
     SEPARATOR,
     { label: t('menu.view.columns'), items: columnMenuItems(open, key => send('menuToggleColumn', key)) },
     SEPARATOR,
-    command('menu.view.toggleTheme', 'toggleTheme', 'Mod+Shift+L', true),
+    command('toggleTheme'),
     SEPARATOR,
     ...roles('zoomReset', 'zoomIn', 'zoomOut'),
     SEPARATOR,
@@ -316,18 +278,12 @@ function templateMenuItems(enabled: boolean, choose: (template: MenuExportTempla
   ]
 }
 
-/** The catalog's name of a column, else the one given. */
-export function columnLabel(key: string, fallback: string): string {
-  const text = `column.${key}`
-  return isTextKey(text) ? t(text) : fallback
-}
-
+/** The built-in columns and the usual fields, then the others that the table shows. */
 function columnMenuItems(enabled: boolean, toggle: (key: string) => void): MenuItem[] {
   const { columns } = getSettings()
-  const listed = new Set(COLUMN_MENU.map(([key]) => key))
-  const others = columns.filter(key => !listed.has(key)).map(key => [key, key] as const)
-  return [...COLUMN_MENU, ...others].map(([key, fallback]) => ({
-    label: columnLabel(key, fallback),
+  const offered = [...Object.keys(COLUMNS).filter(key => key !== 'annotation'), ...Object.keys(FIELD_COLUMNS)]
+  return [...new Set([...offered, ...columns])].map(key => ({
+    label: isBuiltinColumn(key) ? t(COLUMNS[key].label) : (FIELD_COLUMNS[key] ?? key),
     mark: 'check',
     on: columns.includes(key),
     enabled,

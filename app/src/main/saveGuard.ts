@@ -4,7 +4,7 @@
 import { basename } from 'node:path'
 import type { SaveResult } from '#core/shared/contract.ts'
 import type { DesktopWindow } from '../desktop/desktop.ts'
-import { t } from './settings.ts'
+import { t } from './texts.ts'
 import { ask, type Shell } from './shell.ts'
 import { encodingLabel } from './store/encodings.ts'
 import { sameFile } from './disk/sameFile.ts'

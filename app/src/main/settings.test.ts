@@ -4,7 +4,7 @@ import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { sharedTypeManager } from '#core/model/types.ts'
 import { DEFAULT_SETTINGS } from '#core/shared/settings.ts'
-import { editConfig, loadSettings, updateSettings } from './settings.ts'
+import { loadSettings, updateSettings } from './settings.ts'
 
 let folder: string
 let file: string
@@ -33,13 +33,11 @@ test('a stored record gains what it lacks and keeps what it has', () => {
   expect(stored()).toMatchObject({ later: 1, layout: { leftPaneWidth: 300, bottomPanelVisible: true } })
 })
 
-test('a fork that is no longer chosen gives the panel its built-in template back', () => {
+test('a setting without a value goes back to its default, in the file too', () => {
   loadSettings(folder)
   updateSettings({ bottomForks: [{ name: 'Mine', body: 'x' }], activeBottomFork: 'Mine' })
-  expect(editConfig().bottomPanelTemplate).toBe('x')
   expect('activeBottomFork' in updateSettings({ activeBottomFork: undefined })).toBe(false)
   expect(stored()).not.toHaveProperty('activeBottomFork')
-  expect(editConfig()).toHaveProperty('bottomPanelTemplate', undefined)
 })
 
 test('settings of earlier versions are brought up to date, in the file too', () => {
@@ -68,7 +66,7 @@ test.each([
 
   updateSettings({ autosave: true })
   updateSettings({ autosave: false })
-  expect(readFileSync(`${file}.broken.2`, 'utf8')).toBe(text)
+  expect(readFileSync(file.replace(/$/, '-1.broken'), 'utf8')).toBe(text)
   expect(stored()).toMatchObject(taken)
   expect(readdirSync(folder)).toHaveLength(3)
 })

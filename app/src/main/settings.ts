@@ -1,14 +1,13 @@
-// The user's settings as the main process keeps them: one live record, its file settings.json, and the translator that
-// follows the language chosen. Pages change settings only through `updateSettings`.
+// The user's settings as the main process keeps them: one live record and its file settings.json. Pages change them only
+// through `updateSettings`; whoever depends on one listens with `onSettings`.
 
 import { existsSync, mkdirSync, readFileSync, renameSync } from 'node:fs'
 import { dirname, join } from 'node:path'
-import { makeT, resolveLocale, type Translate } from '#core/shared/i18n.ts'
 import { sharedTypeManager } from '#core/model/types.ts'
-import { resolveActivePanelBody, uniqueForkName } from '#core/shared/panels.ts'
+import { uniqueForkName } from '#core/shared/panels.ts'
 import { DEFAULT_SETTINGS, mergeSettings, type PanelFork, type Settings } from '#core/shared/settings.ts'
-import { replaceFile } from './store/saving.ts'
-import type { EditConfig } from './store/state.ts'
+import { freePath } from './disk/freePath.ts'
+import { replaceFile } from './disk/replaceFile.ts'
 
 let path = ''
 let settings = DEFAULT_SETTINGS
@@ -36,42 +35,30 @@ export function loadSettings(folder: string): Settings {
   } catch {
     keepOldFile = true
   }
-  applyFieldTypes()
+  for (const { listener } of listeners) listener(settings)
   return settings
 }
 
 /** Takes over the changed members and writes the file; answers the whole new record. */
 export function updateSettings(patch: Partial<Settings>): Settings {
   settings = mergeSettings(settings, patch)
-  applyFieldTypes()
   persist()
+  for (const { names, listener } of listeners) if (names.some(name => name in patch)) listener(settings)
   return settings
 }
 
-/** What the document store needs of the settings; a template that is not given is the built-in one. */
-export function editConfig(): Partial<EditConfig> {
-  return {
-    citeKeyFormat: settings.citeKeyFormat,
-    defaultEntryType: settings.defaultEntryType,
-    rezazuFolder: settings.rezazuFolder,
-    autoFileFormat: settings.autoFileFormat,
-    autoFileOnAdd: settings.autoFileOnAdd,
-    annotationStorage: settings.annotationStorage,
-    abstractStorage: settings.abstractStorage,
-    defaultCiteStyle: settings.defaultCiteStyle,
-    inlineCiteStyle: settings.inlineCiteStyle,
-    citationAutolink: settings.citationAutolink,
-    detailsTemplate: resolveActivePanelBody(settings.detailsForks, settings.activeDetailsFork),
-    bottomPanelTemplate: resolveActivePanelBody(settings.bottomForks, settings.activeBottomFork),
-    fileChipLabel,
-  }
+const listeners: { names: (keyof Settings)[]; listener: (settings: Settings) => void }[] = []
+
+/** Calls the listener when the settings are loaded, and whenever one of those named is set. */
+export function onSettings(names: (keyof Settings)[], listener: (settings: Settings) => void): void {
+  listeners.push({ names, listener })
 }
 
 /** A file that can't be written costs the user only the settings of the next start, so nothing is said. */
 function persist(): void {
   try {
     mkdirSync(dirname(path), { recursive: true })
-    if (keepOldFile) renameSync(path, freeName(`${path}.broken`))
+    if (keepOldFile) renameSync(path, freePath(`${path}.broken`))
     keepOldFile = false
     replaceFile(path, Buffer.from(JSON.stringify(settings, null, 2)))
   } catch (error) {
@@ -79,14 +66,7 @@ function persist(): void {
   }
 }
 
-function freeName(name: string): string {
-  let free = name
-  for (let number = 2; existsSync(free); number++) free = `${name}.${number}`
-  return free
-}
-
-function applyFieldTypes(): void {
-  const { fieldTypes, customTypes } = settings
+onSettings(['fieldTypes', 'customTypes'], ({ fieldTypes, customTypes }) => {
   sharedTypeManager.setFieldTypeOverrides({
     'Person fields': fieldTypes.person,
     'Local File Fields': fieldTypes.localFile,
@@ -97,7 +77,7 @@ function applyFieldTypes(): void {
     'Citation fields': fieldTypes.citation,
   })
   sharedTypeManager.setTypeInfoOverlay(customTypes)
-}
+})
 
 // ---- Settings of earlier versions
 
@@ -166,16 +146,3 @@ function fits(value: unknown, example: unknown): boolean {
 
 const isRecord = (value: unknown): value is Record<string, unknown> =>
   typeof value === 'object' && value !== null && !Array.isArray(value)
-
-// ---- The main process's own texts
-
-let translate: Translate = makeT('en')
-
-/** Text of a key in the user's language. */
-export const t: Translate = (key, params) => translate(key, params)
-
-export function setMainLocale(setting: string, systemLocale: string): void {
-  translate = makeT(resolveLocale(setting, systemLocale))
-}
-
-export const fileChipLabel = (count: number) => t(count === 1 ? 'detail.fileChip' : 'detail.fileChipPlural', { count })

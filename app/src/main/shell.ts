@@ -1,7 +1,8 @@
 // What the parts of the main process share, and the boxes they all show.
 
+import { messageOf } from '#core/shared/messageOf.ts'
 import type { Desktop, DesktopWindow, MessageBox } from '../desktop/desktop.ts'
-import { t } from './settings.ts'
+import { t } from './texts.ts'
 import type { DocumentStore } from './store/documentStore.ts'
 import type { Windows } from './windows.ts'
 
@@ -28,8 +29,6 @@ export const ask = (
   { desktop }: Shell,
   box: Box & Pick<MessageBox, 'buttons' | 'default' | 'cancel'>,
 ): Promise<number> => desktop.message({ kind: 'warning', ...box })
-
-export const messageOf = (failure: unknown): string => (failure instanceof Error ? failure.message : String(failure))
 
 const PROBLEMS_SHOWN = 12
 

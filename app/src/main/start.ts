@@ -6,8 +6,9 @@ import { resolve } from 'node:path'
 import { setImmediate } from 'node:timers/promises'
 import type { Desktop } from '../desktop/desktop.ts'
 import { menuBar } from './menu.ts'
-import { configureStore, registerIpc } from './requests.ts'
-import { getSettings, loadSettings, setMainLocale } from './settings.ts'
+import { registerIpc } from './requests.ts'
+import { getSettings, loadSettings, onSettings } from './settings.ts'
+import { setMainLocale } from './texts.ts'
 import type { Shell } from './shell.ts'
 import { DocumentStore } from './store/documentStore.ts'
 import { Windows } from './windows.ts'
@@ -29,7 +30,7 @@ export function startupOpenPath(args: string[], env: NodeJS.ProcessEnv = process
 export async function start(desktop: Desktop): Promise<Shell | undefined> {
   const shell: Shell = {
     desktop,
-    store: new DocumentStore(),
+    store: new DocumentStore(getSettings),
     get windows() {
       return windows
     },
@@ -62,11 +63,10 @@ export async function start(desktop: Desktop): Promise<Shell | undefined> {
   const drawing = desktop.ready()
   await setImmediate() // The browser is on its way now, while we read the settings and the library.
 
+  onSettings(['locale'], ({ locale }) => setMainLocale(locale, desktop.locale()))
+  onSettings(['locale', 'columns', 'exportTemplates'], shell.buildMenu)
   loadSettings(desktop.paths.userData)
-  setMainLocale(getSettings().locale, desktop.locale())
-  configureStore(shell)
   registerIpc(shell)
-  shell.buildMenu()
   const first = windows.createWindow()
   ready = true
   const path = pendingOpenPath ?? startupOpenPath(desktop.args)

@@ -5,7 +5,7 @@ import { resolve } from 'node:path'
 import type { NoticeName, Notices, OpenedDocument } from '#core/shared/contract.ts'
 import type { DesktopWindow } from '../desktop/desktop.ts'
 import { saveWithEncodingGuard } from './saveGuard.ts'
-import { t } from './settings.ts'
+import { t } from './texts.ts'
 import { ask, reportFailure, type Shell } from './shell.ts'
 import { sameFile } from './disk/sameFile.ts'
 
@@ -197,15 +197,6 @@ export class Windows {
     const change = { documentId, ...(clean && { dirty: false }) }
     for (const window of desktop.windows())
       if (window !== except && !this.#plain.has(window)) this.notify(window, 'documentChanged', change)
-  }
-
-  /** Goes one step back or forward in the focused document. */
-  step(direction: 'undo' | 'redo'): void {
-    const documentId = this.focusedDocId()
-    if (!documentId || !this.#shell.store[direction](documentId)) return
-    this.notifyDocumentOpened(documentId)
-    this.broadcastDocumentChanged(documentId, this.windowForDoc(documentId))
-    this.#shell.buildMenu()
   }
 
   /** Has every window of the document send what is being typed there. */

@@ -182,6 +182,12 @@ const BROWSER_KEYS =
 // What remains with Mod is the browser's too, unless the page took it; these edit or select text.
 const TEXT_KEYS = /^Mod\+((Shift\+)?([ACXVZY]|Arrow\w+|Home|End|Backspace)|Delete|Insert|Enter)$/
 
+/** Whether the item can be chosen now. */
+function isOn(item: Command | DrawnMenu) {
+  if ('offInDialogs' in item && item.offInDialogs && document.querySelector('[aria-modal="true"]')) return false
+  return item.enabled !== false
+}
+
 function guardKeys(menu: MenuBar, modals: Modals, mac: boolean) {
   let altAlone = false
 
@@ -206,7 +212,7 @@ function guardKeys(menu: MenuBar, modals: Modals, mac: boolean) {
     const target = event.composedPath()[0]
     const itsKeys = isEditor(target) ? EDITOR_KEYS : FIELD_KEYS
     if (isTextField(target) && (items.some(item => item.text) || itsKeys.test(chords[0]!))) return false
-    const item = items.find(each => !each.text && each.enabled !== false)
+    const item = items.find(each => !each.text && isOn(each))
     if (item) menu.choose(item)
     return !!item
   }
@@ -337,7 +343,7 @@ function menuBar(root: ShadowRoot, mac: boolean, run: (id: number) => void): Men
       item.label,
       key && element('span', { class: 'tq-menu__key' }, key),
     )
-    made.disabled = item.enabled === false
+    made.disabled = !isOn(item)
     if ('items' in item) {
       submenus.set(made, item)
       made.setAttribute('aria-haspopup', 'menu')

@@ -1,16 +1,16 @@
 import { expect, test } from 'vitest'
 import { parse } from '#core/bibtex/read.ts'
-import { toCslItem, type CslItem } from '../store/views.ts'
+import { toCslItem } from '../store/cslItem.ts'
+import { formatReferences } from '../services/references.ts'
 import {
   authorNames,
   cslBibliography,
   cslCitation,
   formatCitation,
-  formatReferences,
   renderBibliography,
   renderCite,
 } from './citations.ts'
-import { cslStyles } from './csl.ts'
+import { cslStyles, type CslItem } from './csl.ts'
 import { htmlToRtf, wrapRtf } from './rtf.ts'
 import { htmlToPlain } from '../exportCommands.ts'
 

@@ -1,38 +1,18 @@
 // Citations: one entry as a reference, the cite commands that people write in notes, and the reference list of a note.
 // What comes from a user or a library is escaped here, for the HTML goes into panels as it is.
 
-import { once } from 'node:events'
-import { Worker } from 'node:worker_threads'
 import { decodeHTML } from 'entities'
 import { find } from 'linkifyjs'
-import { escapeAttr as escapeHtml, parseCite, type CiteCommand } from './notes.ts'
-import type { CslResolver } from '../store/state.ts'
-import type { CslItem } from '../store/views.ts'
-import { bibliography, citation, styleText, typeset, type Format } from './csl.ts'
-import type { ReferencesTask } from '../services/referencesWorker.ts'
+import { escapeHtml } from './html.ts'
+import { parseCite, type CiteCommand } from './notes.ts'
+import { bibliography, citation, typeset, type CslItem, type Format } from './csl.ts'
+
+export type CslResolver = (citeKey: string) => CslItem | undefined
 
 /** One entry as a reference of the style. */
 export function formatCitation(item: CslItem, styleId: string, autolink = false): string {
   const html = bibliography([item], styleId, 'html')
   return autolink ? autolinkCitationHtml(html) : html
-}
-
-/** The entries as a list of references in their own order, made beside the main thread. */
-export async function formatReferences(
-  items: CslItem[],
-  styleId: string,
-  onProgress: (done: number) => void = () => {},
-): Promise<string[]> {
-  if (!items.length) return []
-  const task: ReferencesTask = { items, styleId, style: styleText(styleId) }
-  const worker = new Worker(new URL('../services/referencesWorker.ts', import.meta.url), { workerData: task })
-  const references: string[] = []
-  worker.on('message', (some: string[]) => {
-    references.push(...some)
-    onProgress(references.length)
-  })
-  await once(worker, 'exit')
-  return references
 }
 
 export const cslBibliography = (items: CslItem[], styleId: string, format: Format = 'text'): string =>

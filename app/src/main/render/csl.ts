@@ -4,9 +4,34 @@
 import { createRequire } from 'node:module'
 import { withoutResolver } from '#core/model/doi.ts'
 import { unescapeTexReserved } from '#core/tex/tex.ts'
-import type { CslItem, CslName } from '../store/views.ts'
 
 export type Format = 'text' | 'html'
+
+export interface CslName {
+  family?: string
+  given?: string
+  'non-dropping-particle'?: string
+  suffix?: string
+  literal?: string
+}
+
+export interface CslItem {
+  id: string
+  type: string
+  title?: string
+  'container-title'?: string
+  volume?: string
+  issue?: string
+  page?: string
+  publisher?: string
+  'publisher-place'?: string
+  DOI?: string
+  URL?: string
+  abstract?: string
+  author?: CslName[]
+  editor?: CslName[]
+  issued?: { 'date-parts': number[][] }
+}
 
 interface Engine {
   sys: { retrieveItem: (id: string) => CslItem | undefined }

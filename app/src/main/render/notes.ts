@@ -1,72 +1,9 @@
-// Notes and abstracts: how an entry stores them, and how their Markdown becomes HTML. TeX math passes through untouched
-// for the page's typesetter; cite commands, links to other entries and the bibliography are put in after sanitizing.
+// The Markdown of notes and abstracts as HTML. TeX math passes through untouched for the page's typesetter; cite commands,
+// links to other entries and the bibliography are put in after sanitizing.
 
-import LZString from 'lz-string'
 import { Marked } from 'marked'
 import sanitizeHtml, { type IOptions } from 'sanitize-html'
-import type { BibItem } from '#core/model/item.ts'
-
-export const ANNOTATION_FIELD = 'Annote'
-export const COMPRESSED_FIELD = 'Tmrl-Annotation'
-export const ABSTRACT_FIELD = 'Abstract'
-export const ABSTRACT_COMPRESSED_FIELD = 'Tmrl-Abstract'
-
-// ---- Storing
-
-type StorageMode = 'plain' | 'readable' | 'compressed'
-
-/** The field that others read, and the one that holds the compressed form. */
-interface StoredText {
-  open: string
-  compressed: string
-}
-const ANNOTATION: StoredText = { open: ANNOTATION_FIELD, compressed: COMPRESSED_FIELD }
-const ABSTRACT: StoredText = { open: ABSTRACT_FIELD, compressed: ABSTRACT_COMPRESSED_FIELD }
-
-const ESCAPES: Record<string, string> = { '%': '%25', '{': '%7B', '}': '%7D' }
-
-/** Base64, which the writer of `.bib` files passes on as it is. */
-export const encodeCompressed = (text: string): string => LZString.compressToBase64(text)
-
-/** Readable for people and other programs; a stray brace can't break the file. */
-export const encodeReadable = (text: string): string => text.replace(/[%{}]/g, character => ESCAPES[character]!)
-
-/** A text that `encodeReadable` can't have made is one that somebody typed: it stands for itself. */
-export function decodeReadable(stored: string): string {
-  if (/[{}]|%(?!25|7B|7D)/.test(stored)) return stored
-  return stored.replace(/%(25|7B|7D)/g, escape => decodeURIComponent(escape))
-}
-
-function read(item: BibItem, { open, compressed }: StoredText): string {
-  const packed = item.stringValueOfField(compressed, false)
-  if (packed) return LZString.decompressFromBase64(packed) || ''
-  return decodeReadable(item.stringValueOfField(open, false) ?? '')
-}
-
-function write(item: BibItem, { open, compressed }: StoredText, text: string, mode: StorageMode): void {
-  const [used, other] = mode === 'compressed' ? [compressed, open] : [open, compressed]
-  if (text) {
-    const stored = mode === 'compressed' ? encodeCompressed(text) : mode === 'readable' ? encodeReadable(text) : text
-    item.setField(used, stored)
-  } else {
-    item.removeField(used)
-  }
-  item.removeField(other)
-}
-
-export const readAnnotation = (item: BibItem): string => read(item, ANNOTATION)
-
-export const writeAnnotation = (item: BibItem, text: string, mode: 'readable' | 'compressed'): void =>
-  write(item, ANNOTATION, text, mode)
-
-/** The entry's own abstract, else that of its crossref parent. */
-export function readAbstract(item: BibItem, inherit = true): string {
-  const own = read(item, ABSTRACT)
-  const parent = own || !inherit ? undefined : item.crossrefParent()
-  return parent ? read(parent, ABSTRACT) : own
-}
-
-export const writeAbstract = (item: BibItem, text: string, mode: StorageMode): void => write(item, ABSTRACT, text, mode)
+import { escapeHtml } from './html.ts'
 
 // ---- Cite commands
 
@@ -152,10 +89,6 @@ const NOTES_OPTS: IOptions = {
   allowIframeRelativeUrls: false,
 }
 
-const ATTRIBUTE_ESCAPES: Record<string, string> = { '&': '&amp;', '"': '&quot;', '<': '&lt;', '>': '&gt;' }
-
-export const escapeAttr = (text: string): string => text.replace(/[&"<>]/g, character => ATTRIBUTE_ESCAPES[character]!)
-
 const MATH_RE = /\$\$[\s\S]+?\$\$|\$(?:[^$\n]|\n(?![ \t]*\n))+?\$|\\\[[\s\S]+?\\\]|\\\([\s\S]+?\\\)/g
 const PLACEHOLDER_RE = /@@(MATH|CITE|XCITE)(\d+)@@/g
 
@@ -171,12 +104,12 @@ const keep = (list: Kept[], name: string, source: string, html: string): string 
 function render(text: string, options: IOptions, isCiteKey?: (key: string) => boolean): string {
   const math: Kept[] = []
   const links: Kept[] = []
-  let source = text.replace(MATH_RE, formula => keep(math, 'MATH', formula, escapeAttr(formula)))
+  let source = text.replace(MATH_RE, formula => keep(math, 'MATH', formula, escapeHtml(formula)))
   if (isCiteKey)
     source = source.replace(/\[\[([^\]]+)\]\]/g, (link, inner: string) => {
       const key = inner.trim()
       const missing = isCiteKey(key) ? '' : ' tq-citelink--missing'
-      const html = `<a class="tq-citelink${missing}" data-cite="${escapeAttr(key)}">${escapeAttr(key)}</a>`
+      const html = `<a class="tq-citelink${missing}" data-cite="${escapeHtml(key)}">${escapeHtml(key)}</a>`
       return keep(links, 'CITE', link, html)
     })
   const html = sanitizeHtml(markdown.parse(source, { async: false }), options)
@@ -186,7 +119,7 @@ function render(text: string, options: IOptions, isCiteKey?: (key: string) => bo
       if (name === 'XCITE') return part[0] === '<' ? '' : (citing?.html[Number(index)] ?? '')
       const kept = (name === 'MATH' ? math : links)[Number(index)]
       if (!kept) return ''
-      return part[0] === '<' ? escapeAttr(kept.source) : kept.html
+      return part[0] === '<' ? escapeHtml(kept.source) : kept.html
     }),
   )
 }

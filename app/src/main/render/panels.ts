@@ -97,12 +97,12 @@ export function renderPanels(
   detail: ItemDetail,
   documentId: string,
   citeStyle: string,
-  templates: { detailsTemplate?: string; bottomPanelTemplate?: string },
+  templates: { details: string | undefined; bottom: string | undefined },
 ): Pick<ItemDetail, 'detailsPanelHtml' | 'bottomPanelHtml' | 'bottomPanelTabbedHtml'> {
   const context = buildDetailContext(detail, documentId, citeStyle)
   return {
-    detailsPanelHtml: renderOrNothing(templates.detailsTemplate || DEFAULT_DETAILS_TEMPLATE, context),
-    bottomPanelHtml: renderOrNothing(templates.bottomPanelTemplate || DEFAULT_BOTTOM_TEMPLATE, context),
+    detailsPanelHtml: renderOrNothing(templates.details || DEFAULT_DETAILS_TEMPLATE, context),
+    bottomPanelHtml: renderOrNothing(templates.bottom || DEFAULT_BOTTOM_TEMPLATE, context),
     bottomPanelTabbedHtml: renderOrNothing(DEFAULT_TABBED_BOTTOM_TEMPLATE, context),
   }
 }

@@ -1,7 +1,7 @@
 // A page of references to print.
 
 import { secondaryWindowCsp } from './contentRules.ts'
-import { escapeAttr as escapeHtml } from './notes.ts'
+import { escapeHtml } from './html.ts'
 
 // The page's number replaces the browser's own footer, which names the temporary file. Long addresses break anywhere: the
 // browser would shrink all pages to fit one in.

@@ -11,15 +11,17 @@ import {
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
+import { DEFAULT_SETTINGS, type Settings } from '#core/shared/settings.ts'
 import { isFiledAt } from './attachments.ts'
 import { DocumentStore } from './documentStore.ts'
 
 let folder: string
 let store: DocumentStore
+let settings: Settings
 beforeEach(() => {
   folder = mkdtempSync(join(tmpdir(), 'attachments-'))
-  store = new DocumentStore()
-  store.setEditConfig({ rezazuFolder: join(folder, 'filed') })
+  settings = { ...DEFAULT_SETTINGS, rezazuFolder: join(folder, 'filed') }
+  store = new DocumentStore(() => settings)
 })
 afterEach(() => rmSync(folder, { recursive: true }))
 
@@ -77,18 +79,18 @@ test('filing a library leaves what is missing or filed already, and never replac
   expect(store.consolidateLinkedFiles(documentId, [ids[0], 'unknown'])).toMatchObject({ scanned: 1, moved: 0, errors })
   // The same folder, reached by a link.
   symlinkSync(folder, join(folder, 'link'))
-  store.setEditConfig({ rezazuFolder: join(folder, 'link/filed') })
+  settings.rezazuFolder = join(folder, 'link/filed')
   expect(store.autoFile(documentId, ids[0]).moved).toBe(0)
   expect(pathsOf(documentId, ids[0])).toEqual(paths)
 })
 
 test('new attachments are filed at once if the settings say so; without a folder none are', () => {
   const { documentId, ids } = open('@misc{a, author = {Ann Alder}, title = {Trees}}', '')
-  store.setEditConfig({ autoFileOnAdd: true })
+  settings.autoFileOnAdd = true
   store.addAttachments(documentId, ids[0], [file('x.pdf')])
   expect(pathsOf(documentId, ids[0])).toEqual([join(folder, 'filed/Alder/Trees.pdf')])
 
-  store.setEditConfig({ rezazuFolder: '' })
+  settings.rezazuFolder = ''
   const path = file('y.pdf')
   store.addAttachments(documentId, ids[0], [path])
   expect(pathsOf(documentId, ids[0])[1]).toBe(path)

@@ -9,6 +9,7 @@ import type { TmrlFilePlist } from '#core/bibtex/attachment.ts'
 import { filingPath } from '#core/formats/format.ts'
 import type { BibItem } from '#core/model/item.ts'
 import type { AutoFileResult, BrokenLink, ConsolidateResult, EditOutcome } from '#core/shared/contract.ts'
+import { DEFAULT_SETTINGS } from '#core/shared/settings.ts'
 import {
   attachedFilePath,
   documentFolder,
@@ -19,6 +20,7 @@ import {
   setAttachment,
   storedPath,
 } from './entryFiles.ts'
+import { freePath } from '../disk/freePath.ts'
 import { sameFile } from '../disk/sameFile.ts'
 import { itemOf } from './state.ts'
 import type { DocumentState, StoreContext } from './state.ts'
@@ -35,7 +37,7 @@ export function addAttachments(
   const item = itemOf(state, itemId)
   let number = nextTmrlFileIndex(item)
   for (const path of paths) setAttachment(state.library, item, `Tmrl-File-${number++}`, recordOf(state, path))
-  const { autoFileOnAdd, rezazuFolder } = context.editConfig
+  const { autoFileOnAdd, rezazuFolder } = context.settings
   if (autoFileOnAdd && rezazuFolder) fileAttachments(state, context, [item])
   return dirtyDetail(state, context, item)
 }
@@ -148,14 +150,6 @@ export function isFiledAt(source: string, filed: string): boolean {
   return isNumbered && from.ext.toLowerCase() === to.ext.toLowerCase()
 }
 
-/** The path itself, or the first numbered one, at which nothing exists yet. */
-export function uniquePath(path: string): string {
-  const { dir, name, ext } = parse(path)
-  let free = path
-  for (let number = 1; existsSync(free); number++) free = join(dir, `${name}-${number}${ext}`)
-  return free
-}
-
 interface Filed {
   item: BibItem
   moved: number
@@ -163,8 +157,9 @@ interface Filed {
 }
 
 /** Moves the entries' managed files to where they belong. A file that fails stays, and its link with it. */
-function fileAttachments(state: DocumentState, { editConfig }: StoreContext, items: readonly BibItem[]): Filed[] {
-  const { rezazuFolder, autoFileFormat } = editConfig
+function fileAttachments(state: DocumentState, { settings }: StoreContext, items: readonly BibItem[]): Filed[] {
+  const { rezazuFolder } = settings
+  const autoFileFormat = settings.autoFileFormat || DEFAULT_SETTINGS.autoFileFormat
   if (!rezazuFolder) throw new Error('No Rezazu folder is configured (set one in Preferences).')
   const holders = holdersOfFiles(state)
 
@@ -177,7 +172,7 @@ function fileAttachments(state: DocumentState, { editConfig }: StoreContext, ite
     if (sharing.some(holder => isFiledAt(source, placeFor(holder.item)))) return false
     const place = placeFor(item)
     mkdirSync(dirname(place), { recursive: true })
-    const destination = uniquePath(place)
+    const destination = freePath(place)
     moveFile(source, destination)
     for (const holder of sharing) setAttachment(state.library, holder.item, holder.field, recordOf(state, destination))
     holders.delete(source)

@@ -9,7 +9,7 @@ import { TMRL_FILE_RE } from '#core/bibtex/attachment.ts'
 import { parse } from '#core/bibtex/read.ts'
 import { serialize } from '#core/bibtex/write.ts'
 import type { BibItem } from '#core/model/item.ts'
-import { filedPath, linkedPath, uniquePath } from './attachments.ts'
+import { filedPath, linkedPath } from './attachments.ts'
 import { encodeBib } from './encodings.ts'
 import {
   attachedFilePath,
@@ -20,8 +20,10 @@ import {
   storedPath,
   URL_FIELDS_LOCAL,
 } from './entryFiles.ts'
+import { freePath } from '../disk/freePath.ts'
+import { replaceFile } from '../disk/replaceFile.ts'
 import { sameFile } from '../disk/sameFile.ts'
-import { replaceFile, serializeDocument } from './saving.ts'
+import { serializeDocument } from './saving.ts'
 import type { DocumentState, StoreContext } from './state.ts'
 
 export interface CloneResult {
@@ -37,7 +39,7 @@ export interface CloneResult {
 /** `filesTo` is the folder for the copies, which get the names that filing would give them. */
 export function cloneDocument(
   state: DocumentState,
-  { docs, editConfig }: StoreContext,
+  { docs, settings }: StoreContext,
   targetPath: string,
   filesTo: string,
 ): CloneResult {
@@ -61,9 +63,9 @@ export function cloneDocument(
   const copy = (item: BibItem, source: string): string | undefined => {
     try {
       if (!existsSync(source)) throw new Error('file not found')
-      const place = filedPath(filesTo, editConfig.autoFileFormat, item, source)
+      const place = filedPath(filesTo, settings.autoFileFormat, item, source)
       mkdirSync(dirname(place), { recursive: true })
-      const destination = uniquePath(place)
+      const destination = freePath(place)
       copyFileSync(source, destination, constants.COPYFILE_EXCL)
       result.copied++
       return destination

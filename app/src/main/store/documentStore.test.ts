@@ -27,14 +27,6 @@ test('opens, looks up and closes documents', () => {
   expect(store.openDocumentIds()).toEqual([other])
 })
 
-test('an empty setting clears what may be empty and else keeps the old value', () => {
-  const store = new DocumentStore()
-  store.setEditConfig({ citeKeyFormat: '%a1', rezazuFolder: '/x', detailsTemplate: 'T', citationAutolink: true })
-  store.setEditConfig({ citeKeyFormat: '', rezazuFolder: '', detailsTemplate: '', citationAutolink: false })
-  expect(store.editConfig).toMatchObject({ citeKeyFormat: '%a1', rezazuFolder: '', citationAutolink: false })
-  expect(store.editConfig.detailsTemplate).toBeUndefined()
-})
-
 test('what is kept for an entry follows everything it was made from', () => {
   const made: string[] = []
   const row = perEntry(item => {

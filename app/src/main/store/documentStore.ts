@@ -37,9 +37,12 @@ import type {
   UndoState,
 } from '#core/shared/contract.ts'
 import { defaultPanelBody } from '#core/shared/panels.ts'
+import { DEFAULT_SETTINGS, type Settings } from '#core/shared/settings.ts'
+import type { CslItem } from '../render/csl.ts'
 import * as attachments from './attachments.ts'
 import { cloneDocument, type CloneResult } from './clone.ts'
 import * as edits from './edits.ts'
+import { cslItemOf } from './cslItem.ts'
 import { decodeBib } from './encodings.ts'
 import * as exports from './exports.ts'
 import { indexAhead } from './fieldIndex.ts'
@@ -49,8 +52,9 @@ import * as imports from './imports.ts'
 import * as listing from './listing.ts'
 import { renderPanelPreview } from '../render/panels.ts'
 import * as saving from './saving.ts'
-import { createState, DEFAULT_EDIT_CONFIG, itemForCiteKey, itemOf, nextDocumentId, noticeFieldTypes } from './state.ts'
-import type { DocumentState, EditConfig, PdfIndex, StoreContext } from './state.ts'
+import { createState, itemForCiteKey, itemOf, nextDocumentId, noticeFieldTypes } from './state.ts'
+import type { DocumentState, PdfIndex, StoreContext } from './state.ts'
+import { recognizeText, writeAhead } from './text.ts'
 import * as undo from './undo.ts'
 import * as views from './views.ts'
 
@@ -64,8 +68,17 @@ type IndexingArguments = [
 export class DocumentStore implements StoreContext {
   /** By document id, in opening order. */
   readonly docs = new Map<string, DocumentState>()
-  readonly editConfig: EditConfig = { ...DEFAULT_EDIT_CONFIG }
   pdfIndex?: PdfIndex
+  readonly #settings: () => Settings
+
+  /** `settings` answers the user's settings as they are at that moment. */
+  constructor(settings: () => Settings = () => DEFAULT_SETTINGS) {
+    this.#settings = settings
+  }
+
+  get settings(): Settings {
+    return this.#settings()
+  }
 
   // Opening and closing
 
@@ -192,9 +205,9 @@ export class DocumentStore implements StoreContext {
     return views.detailFor(state, this, itemOf(state, itemId))
   }
 
-  cslItemFor(documentId: string, itemId: string): views.CslItem {
+  cslItemFor(documentId: string, itemId: string): CslItem {
     const state = this.requireDoc(documentId)
-    return views.cslItemOf(state, itemOf(state, itemId))
+    return cslItemOf(state, itemOf(state, itemId))
   }
 
   /** A user's template, or the built-in one, over the given entry or the first. */
@@ -204,20 +217,7 @@ export class DocumentStore implements StoreContext {
     const item = itemId === undefined ? state.library.items[0] : state.itemsById.get(itemId)
     if (!item) return { error: 'No publications to preview against — open a library with entries.' }
     const detail = views.detailFor(state, this, item)
-    return renderPanelPreview(detail, documentId, this.editConfig.defaultCiteStyle, body || defaultPanelBody(which))
-  }
-
-  // Configuration
-
-  /** Takes over what the record holds. An empty text clears a folder, a style or a template, and else changes nothing. */
-  setEditConfig(changes: Partial<EditConfig>): void {
-    for (const [name, value] of Object.entries(changes)) {
-      const clears = name === 'detailsTemplate' || name === 'bottomPanelTemplate'
-      if (clears) Object.assign(this.editConfig, { [name]: value || undefined })
-      else if (value || value === false || (value === '' && MAY_BE_EMPTY.has(name))) {
-        Object.assign(this.editConfig, { [name]: value })
-      }
-    }
+    return renderPanelPreview(detail, documentId, this.settings.defaultCiteStyle, body || defaultPanelBody(which))
   }
 
   setPdfIndex(pdfIndex: PdfIndex): void {
@@ -296,7 +296,7 @@ export class DocumentStore implements StoreContext {
     return edits.batchEdit(this.requireDoc(documentId), this, itemIds, op)
   }
 
-  setItemColor(documentId: string, itemIds: string[], colorIndex?: number | null): { count: number } {
+  setItemColor(documentId: string, itemIds: string[], colorIndex?: number | null): BatchOutcome {
     return edits.setItemColor(this.requireDoc(documentId), itemIds, colorIndex)
   }
 
@@ -439,9 +439,7 @@ async function prepare(state: DocumentState, source: string): Promise<void> {
   }
   await setTimeout(LIST_FIRST_MS, undefined, { ref: false })
   do await setImmediate()
-  while (!state.closed && undo.writeAhead(state))
-  if (!state.closed) undo.recognizeText(state, source)
+  while (!state.closed && writeAhead(state))
+  if (!state.closed) recognizeText(state, source)
   while (!state.closed && indexAhead(state)) await setImmediate()
 }
-
-const MAY_BE_EMPTY = new Set(['rezazuFolder', 'inlineCiteStyle'])

@@ -2,6 +2,7 @@ import { expect, test } from 'vitest'
 import { encodeTmrlFile } from '#core/bibtex/attachment.ts'
 import { parse } from '#core/bibtex/read.ts'
 import type { BatchOp, EditCommand } from '#core/shared/contract.ts'
+import { DEFAULT_SETTINGS, type Settings } from '#core/shared/settings.ts'
 import {
   agentBatchSetField,
   agentRegenerateCiteKeys,
@@ -13,16 +14,15 @@ import {
   setItemColor,
 } from './edits.ts'
 import { itemFiles } from './entryFiles.ts'
-import { encodeCompressed, readAbstract, readAnnotation } from '../render/notes.ts'
+import { encodeCompressed, readAbstract, readAnnotation } from './noteFields.ts'
 import { serializeDocument } from './saving.ts'
-import { createState, DEFAULT_EDIT_CONFIG } from './state.ts'
-import type { DocumentState, EditConfig } from './state.ts'
+import { createState, type DocumentState } from './state.ts'
 import { undo, undoState } from './undo.ts'
 
 const open = (text: string) => createState(parse(text), 'doc-0', '/lib/a.bib')
-const context = (changes: Partial<EditConfig> = {}) => ({
+const context = (changes: Partial<Settings> = {}) => ({
   docs: new Map<string, DocumentState>(),
-  editConfig: { ...DEFAULT_EDIT_CONFIG, ...changes },
+  settings: { ...DEFAULT_SETTINGS, ...changes },
 })
 
 const idsOf = (state: DocumentState) => state.library.items.map(item => item.id)
@@ -32,8 +32,8 @@ const textsOf = (state: DocumentState, field: string) => state.library.items.map
 /** A command on the entry at a position. */
 type OnItem = Extract<EditCommand, { itemId: string }>
 type WithoutId<Command> = Command extends OnItem ? Omit<Command, 'itemId'> : never
-const edit = (state: DocumentState, position: number, command: WithoutId<OnItem>, config?: Partial<EditConfig>) =>
-  applyEdit(state, context(config), { ...command, itemId: idsOf(state)[position]! } as EditCommand)
+const edit = (state: DocumentState, position: number, command: WithoutId<OnItem>, settings?: Partial<Settings>) =>
+  applyEdit(state, context(settings), { ...command, itemId: idsOf(state)[position]! } as EditCommand)
 
 test('a command is one undo step under its name and answers the entry as it is now', () => {
   const state = open('@misc{a, title = {A}}')
@@ -175,8 +175,8 @@ test.each<[BatchOp, string[], number]>([
 
 test('colour labels are set and cleared', () => {
   const state = open('@misc{a} @misc{b}')
-  expect(setItemColor(state, [...idsOf(state), 'gone'], 3)).toEqual({ count: 2 })
-  expect(setItemColor(state, idsOf(state).slice(1), null)).toEqual({ count: 1 })
+  expect(setItemColor(state, [...idsOf(state), 'gone'], 3)).toEqual({ dirty: true, count: 2 })
+  expect(setItemColor(state, idsOf(state).slice(1), null)).toEqual({ dirty: true, count: 1 })
   expect(textsOf(state, 'Tmrl-Color')).toEqual(['3', ''])
 })
 

@@ -14,10 +14,11 @@ import { fieldKey, sharedTypeManager } from '#core/model/types.ts'
 import { complexValueToBibTeX, isComplex } from '#core/model/values.ts'
 import { makeAuthor, splitNameList } from '#core/names/person.ts'
 import type { BatchOp, BatchOutcome, EditCommand, EditOutcome, MacroRow } from '#core/shared/contract.ts'
+import { DEFAULT_SETTINGS } from '#core/shared/settings.ts'
 import { toDisplay } from '#core/tex/display.ts'
 import { keywordsOf, writeField } from './fields.ts'
 import { doMerge } from './findMerge.ts'
-import { ABSTRACT_FIELD, ANNOTATION_FIELD, writeAbstract, writeAnnotation } from '../render/notes.ts'
+import { ABSTRACT_FIELD, ANNOTATION_FIELD, writeAbstract, writeAnnotation } from './noteFields.ts'
 import { addItems, fileTier, itemForCiteKey, itemOf, itemsWithCrossref, removeItems } from './state.ts'
 import type { DocumentState, StoreContext } from './state.ts'
 import { snapshot } from './undo.ts'
@@ -75,7 +76,7 @@ function carryOut(state: DocumentState, context: StoreContext, command: EditComm
       return item
     }
     case 'addEntry': {
-      const type = command.entryType || context.editConfig.defaultEntryType
+      const type = command.entryType || context.settings.defaultEntryType
       checkName('type', type)
       const fields = command.crossref ? [['Crossref', command.crossref] as const] : []
       return addEntry(state, { type, fields, citeKey: uniqueCiteKey(state, 'untitled') })
@@ -115,16 +116,10 @@ export function checkName(kind: NameKind, name: string): void {
 }
 
 /** Sets a field to what somebody wrote: a note or an abstract takes the form that the settings give it. */
-function writeText(
-  state: DocumentState,
-  { editConfig }: StoreContext,
-  item: BibItem,
-  field: string,
-  text: string,
-): void {
+function writeText(state: DocumentState, { settings }: StoreContext, item: BibItem, field: string, text: string): void {
   const key = fieldKey(field)
-  if (key === fieldKey(ANNOTATION_FIELD)) writeAnnotation(item, text, editConfig.annotationStorage)
-  else if (key === fieldKey(ABSTRACT_FIELD)) writeAbstract(item, text, editConfig.abstractStorage)
+  if (key === fieldKey(ANNOTATION_FIELD)) writeAnnotation(item, text, settings.annotationStorage)
+  else if (key === fieldKey(ABSTRACT_FIELD)) writeAbstract(item, text, settings.abstractStorage)
   else writeField(state, item, field, text)
 }
 
@@ -173,8 +168,8 @@ export function regenerateKeysFor(
 }
 
 /** The key that the user's format gives the entry. */
-export function formattedCiteKey(state: DocumentState, { editConfig }: StoreContext, item: BibItem): string {
-  return generateCiteKey(editConfig.citeKeyFormat, item, state.upkeep.citeKeys)
+export function formattedCiteKey(state: DocumentState, { settings }: StoreContext, item: BibItem): string {
+  return generateCiteKey(settings.citeKeyFormat || DEFAULT_SETTINGS.citeKeyFormat, item, state.upkeep.citeKeys)
 }
 
 function changeCiteKeys(
@@ -269,13 +264,13 @@ export function setItemColor(
   state: DocumentState,
   itemIds: readonly string[],
   colorIndex?: number | null,
-): { count: number } {
+): BatchOutcome {
   snapshot(state, 'Color Label')
   const items = knownItems(state, itemIds)
   const color = colorIndex && colorIndex > 0 ? labelIndexToColorField(colorIndex) : ''
   for (const item of items) writeField(state, item, COLOR_FIELD, color)
   if (items.length) state.dirty = true
-  return { count: items.length }
+  return { dirty: state.dirty, count: items.length }
 }
 
 /** Gives a person another name wherever it stands among authors or editors, in whatever order and TeX it is written. */

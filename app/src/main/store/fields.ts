@@ -13,7 +13,7 @@ import {
   ANNOTATION_FIELD,
   COMPRESSED_FIELD,
   decodeReadable,
-} from '../render/notes.ts'
+} from './noteFields.ts'
 import type { DocumentState } from './state.ts'
 
 const OTHER_FORM = new Map([

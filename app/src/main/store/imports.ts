@@ -172,7 +172,7 @@ export function importFiles(state: DocumentState, context: StoreContext, paths: 
 }
 
 function addFileEntry(state: DocumentState, context: StoreContext, path: string, title: string): string {
-  const entryType = context.editConfig.defaultEntryType
+  const entryType = context.settings.defaultEntryType
   const item = entryFrom(state, context, { entryType, fields: { Title: title } }, title || undefined)
   addItems(state, [item])
   addAttachments(state, context, item.id, [path])

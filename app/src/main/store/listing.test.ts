@@ -10,7 +10,8 @@ import {
   indexAttachments,
   listPublications,
 } from './listing.ts'
-import { createState, DEFAULT_EDIT_CONFIG } from './state.ts'
+import { createState } from './state.ts'
+import { DEFAULT_SETTINGS } from '#core/shared/settings.ts'
 import type { DocumentState, PdfIndex } from './state.ts'
 
 const open = (text: string, path = '/x/a.bib') => createState(parse(text), 'doc-1', path)
@@ -109,7 +110,7 @@ test('entries found through their PDFs come after those found by their fields', 
   expect(progress).toEqual(['0/3', '1/3', '2/3', '3/3'])
 
   const found = (includePdf: boolean, index?: PdfIndex) => {
-    const context = { docs: new Map(), editConfig: DEFAULT_EDIT_CONFIG, ...(index && { pdfIndex: index }) }
+    const context = { docs: new Map(), settings: DEFAULT_SETTINGS, ...(index && { pdfIndex: index }) }
     return keysOf(state, ftsSearch(state, context, 'whales', includePdf).ids)
   }
   expect([found(false, pdfIndex), found(true), found(true, pdfIndex)]).toEqual(['b', 'b', 'b a c'])

@@ -3,11 +3,13 @@
 import { withoutResolver } from '#core/model/doi.ts'
 import type { BibItem } from '#core/model/item.ts'
 import { sharedTypeManager } from '#core/model/types.ts'
+import { COLUMNS } from '#core/shared/columns.ts'
 import {
   DEFAULT_SORT,
   type FtsSearchResult,
   type PublicationList,
   type PublicationQuery,
+  type PublicationRow,
   type SortSpec,
 } from '#core/shared/contract.ts'
 import { fieldIndex } from './fieldIndex.ts'
@@ -33,31 +35,19 @@ const collator = new Intl.Collator(undefined, { numeric: true, sensitivity: 'bas
 /** By the alphabet of the user's language. Ignores case and accents; runs of digits compare by their value. */
 export const compareStrings = collator.compare
 
-const yes = (value: boolean) => (value ? '1' : '0')
+type Row = PublicationRow
 
-type Row = ReturnType<typeof publicationRow>
+const BY_NAME = new Map(
+  Object.entries(COLUMNS).flatMap(([key, column]) =>
+    [key.toLowerCase(), ...(column.aliases ?? [])].map(name => [name, column] as const),
+  ),
+)
 
-/** What a column sorts by, under the names that callers use for it. */
-const SORT_VALUES: Record<string, (row: Row) => string> = {
-  citekey: row => row.citeKey,
-  'cite key': row => row.citeKey,
-  type: row => row.type,
-  'bibtex type': row => row.type,
-  author: row => row.authorsDisplay,
-  authors: row => row.authorsDisplay,
-  authorsdisplay: row => row.authorsDisplay,
-  title: row => row.title,
-  year: row => row.year,
-  keywords: row => yes(row.hasKeywords),
-  attachments: row => String(row.attachmentCount),
-  files: row => String(row.attachmentCount),
-  read: row => String(row.read + 1),
-  rating: row => String(row.rating),
-}
-
+/** What the row sorts by in a column, built-in or named after a field. */
 export function rowSortValue(row: Row, key: string): string {
-  const name = key.toLowerCase()
-  return Object.hasOwn(SORT_VALUES, name) ? SORT_VALUES[name]!(row) : (row.extra?.[key] ?? row.citeKey)
+  const column = BY_NAME.get(key.toLowerCase())
+  if (!column) return row.extra?.[key] ?? row.citeKey
+  return column.text?.(row) ?? String(column.rank!(row))
 }
 
 /**

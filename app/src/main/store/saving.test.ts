@@ -145,7 +145,7 @@ test('a process that is killed while it saves leaves a whole file', async () => 
   const path = join(folder, 'a.bib')
   writeFileSync(path, 'a'.repeat(3_000_000))
   const program = `
-    import { replaceFile } from ${JSON.stringify(join(import.meta.dirname, 'saving.ts'))}
+    import { replaceFile } from ${JSON.stringify(join(import.meta.dirname, '../disk/replaceFile.ts'))}
     console.log('ready')
     for (;;) for (const letter of 'ab') replaceFile(${JSON.stringify(path)}, Buffer.alloc(3_000_000, letter), { backup: true })`
   const child = spawn(process.execPath, ['--input-type=module', '-e', program], {

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { parse } from '#core/bibtex/read.ts'
-import { encodeCompressed } from '../render/notes.ts'
+import { encodeCompressed } from './noteFields.ts'
 import { FtsIndex, itemSearchText } from './search.ts'
 
 test('words match as beginnings, phrases as they stand, and all are required', () => {

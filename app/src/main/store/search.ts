@@ -12,7 +12,7 @@ import {
   COMPRESSED_FIELD,
   readAbstract,
   readAnnotation,
-} from '../render/notes.ts'
+} from './noteFields.ts'
 
 export interface FtsRecord {
   id: string

@@ -17,7 +17,7 @@
  * - What is slow to make from an entry is kept with `perEntry`. What is made from the whole library may be kept for as
  *   long as `state.revision` stays the same.
  * - Macros are defined and removed in `fileTier(state)`. Group records, preambles and the header are changed in place.
- * - Attached files: `setAttachment` and `removeAttachmentField` of files.ts.
+ * - Attached files: `setAttachment` and `removeAttachmentField` of entryFiles.ts.
  * - After an `await`, `state.library` may be another one (undo) and `state.closed` true: compare before going on.
  */
 import { isComplex } from '#core/model/values.ts'
@@ -29,10 +29,10 @@ import type { BibLibrary } from '#core/bibtex/read.ts'
 import { tmrlFileKey } from '#core/bibtex/attachment.ts'
 import { buildMacroString } from '#core/bibtex/write.ts'
 import { TakenKeys } from '#core/formats/unique.ts'
-import { DEFAULT_SETTINGS } from '#core/shared/settings.ts'
-import type { CslItem } from './views.ts'
+import type { Settings } from '#core/shared/settings.ts'
 import type { FtsIndex } from './search.ts'
-import type { EntryText, LibraryText, UndoHistory } from './undo.ts'
+import type { EntryText, LibraryText } from './text.ts'
+import type { UndoHistory } from './undo.ts'
 
 export interface DocumentState {
   readonly documentId: string
@@ -67,7 +67,7 @@ export interface DocumentState {
   readonly upkeep: Upkeep
 }
 
-/** What changes leave behind for those who keep something made from entries: undo.ts and fieldIndex.ts read it. */
+/** What changes leave behind for those who keep something made from entries: text.ts and fieldIndex.ts read it. */
 interface Upkeep {
   byCiteKey: KeyedEntries
   /** For making cite keys that no entry has. */
@@ -86,31 +86,6 @@ interface Upkeep {
   itemChanged: (change: ItemChange) => void
 }
 
-export interface EditConfig {
-  citeKeyFormat: string
-  defaultEntryType: string
-  /** Folder in which attached files are filed; empty for none. */
-  rezazuFolder: string
-  autoFileFormat: string
-  autoFileOnAdd: boolean
-  annotationStorage: 'compressed' | 'readable'
-  abstractStorage: 'plain' | 'readable' | 'compressed'
-  defaultCiteStyle: string
-  /** Style of citations inside notes; empty for `defaultCiteStyle`. */
-  inlineCiteStyle: string
-  citationAutolink: boolean
-  /** Templates of the user's own panels; without one the built-in panel is shown. */
-  detailsTemplate?: string
-  bottomPanelTemplate?: string
-  /** HTML of one citation command inside a note. */
-  renderCite?: (command: string, resolve: CslResolver, styleId: string, autolink: boolean) => string
-  /** HTML of the list of works that a note cites. */
-  renderBibliography?: (citeKeys: string[], resolve: CslResolver, styleId: string, autolink: boolean) => string
-  fileChipLabel?: (count: number) => string
-}
-
-export type CslResolver = (citeKey: string) => CslItem | undefined
-
 /** The text of attached PDFs, shared by all documents. */
 export interface PdfIndex {
   readonly available: boolean
@@ -123,23 +98,9 @@ export interface PdfIndex {
 /** What an operation may need besides its document. `DocumentStore` is one. */
 export interface StoreContext {
   readonly docs: ReadonlyMap<string, DocumentState>
-  readonly editConfig: Readonly<EditConfig>
+  /** The user's settings as they are now. */
+  readonly settings: Readonly<Settings>
   readonly pdfIndex?: PdfIndex
-}
-
-export const DEFAULT_CITE_KEY_FORMAT = DEFAULT_SETTINGS.citeKeyFormat
-
-export const DEFAULT_EDIT_CONFIG: EditConfig = {
-  citeKeyFormat: DEFAULT_CITE_KEY_FORMAT,
-  defaultEntryType: 'article',
-  rezazuFolder: '',
-  autoFileFormat: '%p1/%T5',
-  autoFileOnAdd: false,
-  annotationStorage: 'compressed',
-  abstractStorage: 'plain',
-  defaultCiteStyle: 'apa',
-  inlineCiteStyle: '',
-  citationAutolink: false,
 }
 
 /** A document of its own over a library: what `DocumentStore` registers, and all that a test of an operation needs. */

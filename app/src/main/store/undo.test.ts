@@ -7,17 +7,8 @@ import { itemFiles, setAttachment } from './entryFiles.ts'
 import { serializeDocument } from './saving.ts'
 import { addItems, createState, fileTier, removeItems } from './state.ts'
 import type { DocumentState } from './state.ts'
-import {
-  beginUndoGroup,
-  endUndoGroup,
-  recognizeText,
-  redo,
-  runInUndoGroup,
-  snapshot,
-  undo,
-  UNDO_LIMIT,
-  undoState,
-} from './undo.ts'
+import { recognizeText } from './text.ts'
+import { beginUndoGroup, endUndoGroup, redo, runInUndoGroup, snapshot, undo, UNDO_LIMIT, undoState } from './undo.ts'
 
 const open = (text: string, path = '/lib/a.bib') => createState(parse(text), 'doc-0', path)
 

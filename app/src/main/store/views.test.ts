@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { DocumentStore } from './documentStore.ts'
-import { encodeCompressed } from '../render/notes.ts'
-import { buildPreviewHtml, formatAuthorsDisplay, toCslItem, toPublicationRow } from './views.ts'
+import { encodeCompressed } from './noteFields.ts'
+import { buildPreviewHtml, formatAuthorsDisplay, toPublicationRow } from './views.ts'
 
 const read = (text: string) => createItems(text)[0]!
 function createItems(text: string) {
@@ -68,7 +68,6 @@ test('the preview card escapes what it shows and has only the parts that there i
     read(`@article{k<1, title = {A <b> & "c"}, author = {A}, journal = {J}, volume = 3, pages = {1--2}, year = 1999,
       doi = { 10.1/x"y }, url = {http://x/}, keywords = {a; b, {C}}, abstract = {*So*}}`),
     2,
-    count => `${count} <files>`,
   )
   expect(card!.replace(/<svg.*?<\/svg>/, 'CLIP').split(/(?<=>)(?=<(?:div|h1|p |button|\/article))/)).toEqual([
     '<article class="tq-card" data-type="article">',
@@ -81,7 +80,7 @@ test('the preview card escapes what it shows and has only the parts that there i
     '<div class="tq-card__chips">',
     '<button type="button" class="tq-chip tq-chip--doi" data-open-url="10.1/x&quot;y">DOI 10.1/x&quot;y</button>',
     '<button type="button" class="tq-chip tq-chip--url" data-open-url="http://x/">URL</button>',
-    '<button type="button" class="tq-chip tq-chip--files" data-open-files="1">CLIP 2 &lt;files&gt;</button></div>',
+    '<button type="button" class="tq-chip tq-chip--files" data-open-files="1">CLIP 2 files</button></div>',
     '<div class="tq-card__tags"><span class="tq-tag">a</span><span class="tq-tag">b</span><span class="tq-tag">C</span></div>',
     '<div class="tq-card__abstract"><p><em>So</em></p>\n</div>',
     '<p class="tq-card__citekey">k&lt;1</p>',
@@ -92,26 +91,4 @@ test('the preview card escapes what it shows and has only the parts that there i
       '<span class="tq-card__year">1999</span></p><p class="tq-card__citekey">a</p></article>',
   )
   expect(buildPreviewHtml(read('@misc{a, url = {http://x/}}'), 1)).toBeUndefined()
-})
-
-test('the record for the citation processor', () => {
-  const [item, , plain] = createItems(`
-    @inproceedings{c, crossref = {p}, author = {van der M{\\"u}ller, Jr., Al and {CERN} and others}, pages = {1--10}, year = {2001a}}
-    @proceedings{p, title = {{P}roc}, booktitle = {{P}roc}, editor = {E}, doi = { 10.1/a_b }}
-    @glossdef{g, year = {c. 2001}}`)
-  expect(toCslItem(item!)).toEqual({
-    id: 'c',
-    type: 'paper-conference',
-    title: 'Proc',
-    'container-title': 'Proc',
-    page: '1–10',
-    DOI: '10.1/a_b',
-    author: [
-      { family: 'Müller', given: 'Al', 'non-dropping-particle': 'van der', suffix: 'Jr.' },
-      { family: 'CERN' },
-      { literal: 'others' },
-    ],
-    issued: { 'date-parts': [[2001]] },
-  })
-  expect(toCslItem(plain!)).toEqual({ id: 'g', type: 'document' })
 })

@@ -1,5 +1,4 @@
-// What windows see of entries: a row of the table, the detail of one entry with its preview card and panels, and the
-// record that the citation processor formats.
+// What windows see of entries: a row of the table, and the detail of one entry with its preview card and panels.
 
 import { TMRL_FILE_RE } from '#core/bibtex/attachment.ts'
 import { complexValueToBibTeX } from '#core/model/values.ts'
@@ -7,25 +6,27 @@ import { COLOR_FIELD, colorFieldToHex } from '#core/model/colors.ts'
 import type { BibItem } from '#core/model/item.ts'
 import { fieldKindOf } from '#core/model/fieldKind.ts'
 import { sharedTypeManager } from '#core/model/types.ts'
-import type { PersonName } from '#core/names/person.ts'
 import type { EditOutcome, FieldView, ItemDetail, PublicationRow } from '#core/shared/contract.ts'
+import { resolveActivePanelBody } from '#core/shared/panels.ts'
 import { splitKeywords } from '#core/groups/groups.ts'
 import { toDisplay } from '#core/tex/display.ts'
+import { cslItemOf } from './cslItem.ts'
 import { textOf } from './fields.ts'
 import { itemFiles, URL_FIELDS_LOCAL, URL_FIELDS_REMOTE } from './entryFiles.ts'
+import { escapeHtml } from '../render/html.ts'
+import { renderBibliography, renderCite } from '../render/citations.ts'
 import { panelIconSvg } from '../render/icons.ts'
+import { renderMarkdown, renderNotes } from '../render/notes.ts'
 import {
   ABSTRACT_COMPRESSED_FIELD,
   ABSTRACT_FIELD,
   ANNOTATION_FIELD,
   COMPRESSED_FIELD,
-  escapeAttr as escapeHtml,
   readAbstract,
   readAnnotation,
-  renderMarkdown,
-  renderNotes,
-} from '../render/notes.ts'
+} from './noteFields.ts'
 import { renderPanels } from '../render/panels.ts'
+import { t } from '../texts.ts'
 import { itemForCiteKey, perEntry, type DocumentState, type StoreContext } from './state.ts'
 
 const shown = (item: BibItem, field: string): string => toDisplay(textOf(item, field))
@@ -136,15 +137,8 @@ function fieldViews(item: BibItem): FieldView[] {
   return views
 }
 
-type FileChipLabel = (count: number) => string
-const englishFileCount: FileChipLabel = count => `${count} ${count === 1 ? 'file' : 'files'}`
-
 /** The card of an entry; nothing when there is nothing to show on it. Its data attributes name what a click does. */
-export function buildPreviewHtml(
-  item: BibItem,
-  fileCount: number,
-  fileChipLabel: FileChipLabel = englishFileCount,
-): string | undefined {
+export function buildPreviewHtml(item: BibItem, fileCount: number): string | undefined {
   const title = shown(item, 'Title')
   const authors = formatAuthorsDisplay(item)
   const journal = shown(item, 'Journal') || shown(item, 'Booktitle')
@@ -167,11 +161,11 @@ export function buildPreviewHtml(
   const opens = (url: string) => `data-open-url="${escapeHtml(url)}"`
   const doi = stored(item, 'Doi')
   const url = stored(item, 'Url')
+  const files = t(fileCount === 1 ? 'detail.fileChip' : 'detail.fileChipPlural', { count: fileCount })
   const chips = [
     doi && chip('doi', opens(doi), `DOI ${escapeHtml(doi)}`),
     url && chip('url', opens(url), 'URL'),
-    fileCount > 0 &&
-      chip('files', 'data-open-files="1"', `${panelIconSvg('paperclip')} ${escapeHtml(fileChipLabel(fileCount))}`),
+    fileCount > 0 && chip('files', 'data-open-files="1"', `${panelIconSvg('paperclip')} ${escapeHtml(files)}`),
   ].filter(Boolean)
 
   const keywords = splitKeywords(item.stringValueOfField('Keywords', true))
@@ -191,9 +185,9 @@ export function buildPreviewHtml(
 }
 
 /** Everything a window shows of the entry, its panels included. */
-export function detailFor(state: DocumentState, { editConfig }: StoreContext, item: BibItem): ItemDetail {
-  const { renderCite, renderBibliography, citationAutolink: autolink, fileChipLabel } = editConfig
-  const styleId = editConfig.inlineCiteStyle || editConfig.defaultCiteStyle
+export function detailFor(state: DocumentState, { settings }: StoreContext, item: BibItem): ItemDetail {
+  const { defaultCiteStyle, inlineCiteStyle, citationAutolink: autolink } = settings
+  const styleId = inlineCiteStyle || defaultCiteStyle
   const resolve = (citeKey: string) => {
     const cited = itemForCiteKey(state, citeKey.trim())
     return cited && cslItemOf(state, cited)
@@ -201,7 +195,7 @@ export function detailFor(state: DocumentState, { editConfig }: StoreContext, it
   const files = itemFiles(item, state.library, state.path)
   const notesRaw = readAnnotation(item)
   const abstractRaw = readAbstract(item)
-  const previewHtml = buildPreviewHtml(item, files.filter(({ kind }) => kind === 'file').length, fileChipLabel)
+  const previewHtml = buildPreviewHtml(item, files.filter(({ kind }) => kind === 'file').length)
   const detail: ItemDetail = {
     id: item.id,
     citeKey: item.citeKey,
@@ -213,13 +207,19 @@ export function detailFor(state: DocumentState, { editConfig }: StoreContext, it
     notesHtml: renderNotes(
       notesRaw,
       key => !!itemForCiteKey(state, key),
-      renderCite && (command => renderCite(command, resolve, styleId, autolink)),
-      renderBibliography && (keys => renderBibliography(keys, resolve, styleId, autolink)),
+      command => renderCite(command, resolve, styleId, autolink),
+      keys => renderBibliography(keys, resolve, styleId, autolink),
     ),
     abstractRaw,
     abstractHtml: renderMarkdown(abstractRaw),
   }
-  return { ...detail, ...renderPanels(detail, state.documentId, editConfig.defaultCiteStyle, editConfig) }
+  return {
+    ...detail,
+    ...renderPanels(detail, state.documentId, defaultCiteStyle, {
+      details: resolveActivePanelBody(settings.detailsForks, settings.activeDetailsFork),
+      bottom: resolveActivePanelBody(settings.bottomForks, settings.activeBottomFork),
+    }),
+  }
 }
 
 /** The answer of every command that changed one entry. */
@@ -227,85 +227,3 @@ export function dirtyDetail(state: DocumentState, context: StoreContext, item: B
   state.dirty = true
   return { dirty: true, affectedItemId: item.id, detail: detailFor(state, context, item) }
 }
-
-// ---- For the citation processor
-
-export interface CslName {
-  family?: string
-  given?: string
-  'non-dropping-particle'?: string
-  suffix?: string
-  literal?: string
-}
-
-export interface CslItem {
-  id: string
-  type: string
-  title?: string
-  'container-title'?: string
-  volume?: string
-  issue?: string
-  page?: string
-  publisher?: string
-  'publisher-place'?: string
-  DOI?: string
-  URL?: string
-  abstract?: string
-  author?: CslName[]
-  editor?: CslName[]
-  issued?: { 'date-parts': number[][] }
-}
-
-const CSL_TYPE: Record<string, string> = {
-  article: 'article-journal',
-  book: 'book',
-  inbook: 'chapter',
-  incollection: 'chapter',
-  inproceedings: 'paper-conference',
-  conference: 'paper-conference',
-  proceedings: 'book',
-  phdthesis: 'thesis',
-  mastersthesis: 'thesis',
-  techreport: 'report',
-  manual: 'book',
-  misc: 'document',
-  unpublished: 'manuscript',
-  booklet: 'pamphlet',
-}
-
-const withoutEmpty = <T extends object>(record: T): T =>
-  Object.fromEntries(Object.entries(record).filter(([, value]) => value && (value as string).length !== 0)) as T
-
-export function toCslName({ last, first, von, jr, name }: PersonName): CslName {
-  const parts = { given: toDisplay(first), 'non-dropping-particle': toDisplay(von), suffix: toDisplay(jr) }
-  return withoutEmpty(last ? { family: toDisplay(last), ...parts } : { ...parts, literal: toDisplay(name) })
-}
-
-/** With "others" as the last one where the field says so: nobody is to be cited as the only author who isn't. */
-function cslNames(item: BibItem, field: 'Author' | 'Editor'): CslName[] {
-  const { authors, hasOthers } = item.parsedAuthorField(field)
-  return [...authors.map(toCslName), ...(hasOthers && authors.length ? [{ literal: 'others' }] : [])]
-}
-
-export function toCslItem(item: BibItem): CslItem {
-  const year = Number.parseInt(stored(item, 'Year'), 10)
-  return withoutEmpty<CslItem>({
-    id: item.citeKey || item.id,
-    type: (Object.hasOwn(CSL_TYPE, item.type) && CSL_TYPE[item.type]) || 'document',
-    title: shown(item, 'Title'),
-    'container-title': shown(item, 'Journal') || shown(item, 'Booktitle'),
-    volume: stored(item, 'Volume'),
-    issue: stored(item, 'Number'),
-    page: shown(item, 'Pages').replaceAll('--', '–'),
-    publisher: shown(item, 'Publisher'),
-    'publisher-place': shown(item, 'Address'),
-    DOI: stored(item, 'Doi'),
-    URL: stored(item, 'Url'),
-    abstract: toDisplay(readAbstract(item)),
-    author: cslNames(item, 'Author'),
-    editor: cslNames(item, 'Editor'),
-    ...(Number.isNaN(year) ? {} : { issued: { 'date-parts': [[year]] } }),
-  })
-}
-
-export const cslItemOf = perEntry(toCslItem)

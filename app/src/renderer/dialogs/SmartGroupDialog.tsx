@@ -5,6 +5,7 @@ import type { ConditionSpec, Conjunction } from '#core/shared/contract.ts'
 import { Icon } from '../parts/icons.tsx'
 import { Modal } from '../parts/Modal.tsx'
 import { useStore, useStoreApi, useT } from '../state/store.ts'
+import type { DialogProps } from './index.tsx'
 
 const FIELDS = ['Title', 'Author', 'Journal', 'Year', 'Keywords', 'Pubtype', 'Abstract', 'Note']
 const COMPARISONS = [
@@ -17,7 +18,7 @@ const COMPARISONS = [
 ] as const
 const NEW_ROW: ConditionSpec = { key: 'Title', comparison: 2, value: '' }
 
-export function SmartGroupDialog({ onClose, editGroupId }: { onClose: () => void; editGroupId?: string }) {
+export function SmartGroupDialog({ groupId: editGroupId, onClose }: DialogProps) {
   const t = useT()
   const store = useStoreApi()
   const groupEdit = useStore(state => state.groupEdit)

@@ -9,7 +9,12 @@ import { Icon } from '../parts/icons.tsx'
 import { hasMath, typesetMath } from '../parts/math.tsx'
 import { attachedFiles, clickMarked, openFile, openFilesMenu } from './panel.tsx'
 import { citeStyleLabel, useStore, useT } from '../state/store.ts'
-import { ENTRY_TYPES } from '../tables.ts'
+
+/** Offered while the page holds no entry types from the main process. */
+const ENTRY_TYPES =
+  'article book inbook incollection inproceedings conference proceedings phdthesis mastersthesis techreport manual misc unpublished booklet'.split(
+    ' ',
+  )
 
 /** Links in rendered HTML have no address that a browser knows, so the Tab key would pass them by. */
 export function reachLinks(host: HTMLElement): void {

@@ -2,7 +2,7 @@
 
 import { useEffect, useEffectEvent, useRef, useState, type ReactNode } from 'react'
 import { CodeEditor } from '../parts/lazyEditor.tsx'
-import { blurFocused } from '../library/menuCommands.ts'
+import { blurFocused } from '../parts/focus.ts'
 import { DetailPane } from './panes.tsx'
 import { PreviewCard } from './sections.tsx'
 import { useStore, useStoreApi, useT } from '../state/store.ts'

@@ -1,15 +1,17 @@
 // The library window: its panes, what it imports by dropping and pasting, saving by itself, and the main process's
 // notices.
 
+import { messageOf } from '#core/shared/messageOf.ts'
 import { useEffect, type DragEvent } from 'react'
-import type { MenuCommand } from '#core/shared/contract.ts'
 import { BatchBar, BottomPanel, Footer, Header, RightPane, Splitter, Toolbar, Welcome, useSplitter } from './frame.tsx'
 import { autosave } from '../state/autosave.ts'
 import { GroupsSidebar } from './GroupsSidebar.tsx'
 import { useHeldOver } from '../parts/heldOver.ts'
-import { blurFocused, dispatchMenuCommand } from './menuCommands.ts'
+import { Dialogs } from '../dialogs/index.tsx'
+import { blurFocused } from '../parts/focus.ts'
+import { runCommand } from './menuCommands.ts'
 import { PublicationsTable } from './PublicationsTable.tsx'
-import { errorMessage, useStore, useStoreApi, useT, type Store } from '../state/store.ts'
+import { useStore, useStoreApi, useT, type Store } from '../state/store.ts'
 
 const MULTI_PANEL_MS = 150
 export const BIBTEX_RE = /@\w+\s*\{/
@@ -20,11 +22,7 @@ export function subscribe(store: Store): () => void {
   const state = () => store.getState()
   const ends = [
     bridge.onDocumentOpened(document => void state().onDocumentOpened(document)),
-    bridge.onMenuCommand((command: MenuCommand) => {
-      dispatchMenuCommand(command, store, bridge).catch((failure: unknown) =>
-        store.setState({ error: errorMessage(failure) }),
-      )
-    }),
+    bridge.onMenuCommand(command => void runCommand(command, store)),
     bridge.onMenuToggleColumn(key => void state().toggleColumn(key)),
     bridge.onMenuExportTemplate(({ templateName, scope }) => void state().exportTemplate(templateName, scope)),
     bridge.onMenuSetColor(index => void state().setColor(index || null)),
@@ -72,7 +70,7 @@ async function importDrop(store: Store, data: DataTransfer): Promise<void> {
   } else {
     const bib = paths.find(path => path.toLowerCase().endsWith('.bib'))
     if (bib)
-      globalThis.tomarel.openDocument(bib).catch((failure: unknown) => store.setState({ error: errorMessage(failure) }))
+      globalThis.tomarel.openDocument(bib).catch((failure: unknown) => store.setState({ error: messageOf(failure) }))
   }
 }
 
@@ -134,6 +132,7 @@ export function App() {
       <Panes />
       <Footer />
       <BatchBar />
+      <Dialogs />
     </div>
   )
 }

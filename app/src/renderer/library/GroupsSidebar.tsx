@@ -6,7 +6,6 @@ import { useEffect, useMemo, useRef, useState, type DragEvent, type KeyboardEven
 import type { GroupCommand, GroupNode } from '#core/shared/contract.ts'
 import { ContextMenu, type ContextMenuItem, type MenuPoint } from '../parts/ContextMenu.tsx'
 import { Icon, type IconName } from '../parts/icons.tsx'
-import { SmartGroupDialog } from '../dialogs/SmartGroupDialog.tsx'
 import { useStore, useStoreApi, useT } from '../state/store.ts'
 
 /** Drag data: a sidebar row as its kind, ":" and its id; entries as their cite keys joined by ",". */
@@ -66,7 +65,6 @@ export function GroupsSidebar({ width }: { width: number }) {
   const [states, setStates] = useState<ReadonlyMap<string, boolean>>(new Map())
   const [renaming, setRenaming] = useState<string>()
   const [focusedId, setFocusedId] = useState<string>()
-  const [smartDialog, setSmartDialog] = useState<{ editGroupId?: string }>()
   const [menu, setMenu] = useState<MenuPoint & { group: GroupNode }>()
   const outstanding = useRef(0)
   const list = useRef<HTMLDivElement>(null)
@@ -216,7 +214,7 @@ export function GroupsSidebar({ width }: { width: number }) {
           {
             icon: 'edit' as const,
             title: t('sidebar.editConditions', { name: group.name }),
-            run: () => setSmartDialog({ editGroupId: group.id }),
+            run: () => store.getState().showDialog({ name: 'smartGroup', groupId: group.id }),
           },
         ]
       : []),
@@ -247,7 +245,7 @@ export function GroupsSidebar({ width }: { width: number }) {
           icon="smartGroup"
           title={t('sidebar.newSmartGroup')}
           label={t('sidebar.smart')}
-          onClick={() => setSmartDialog({})}
+          onClick={() => store.getState().showDialog({ name: 'smartGroup' })}
         />
         <NewButton
           icon="folder"
@@ -296,7 +294,6 @@ export function GroupsSidebar({ width }: { width: number }) {
         </div>
       </div>
       {menu && <ContextMenu {...menu} items={menuItems(menu.group)} onClose={() => setMenu(undefined)} />}
-      {smartDialog && <SmartGroupDialog {...smartDialog} onClose={() => setSmartDialog(undefined)} />}
     </nav>
   )
 }

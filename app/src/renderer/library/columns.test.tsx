@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import type { PublicationRow } from '#core/shared/contract.ts'
-import { storeT } from '../state/store.ts'
+import { storeT } from '../state/translate.ts'
 import { buildColumns, columnWidths, formatCiteCommand, nextTypeMatch, reorderColumns } from './columns.tsx'
 
 const columns = buildColumns(['citeKey', 'authors', 'title', 'Journal'], storeT('en'))

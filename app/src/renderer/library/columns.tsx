@@ -1,6 +1,7 @@
 // The columns of the publications table: what each shows, how wide it is, and how their order changes.
 
 import type { CSSProperties, ReactNode } from 'react'
+import { COLUMNS, isBuiltinColumn, type ColumnKey } from '#core/shared/columns.ts'
 import type { PublicationRow } from '#core/shared/contract.ts'
 import type { Translate } from '#core/shared/i18n.ts'
 import { Icon, type IconName } from '../parts/icons.tsx'
@@ -28,7 +29,7 @@ const glyph = (name: IconName, title: string, faint = false) => (
   </span>
 )
 
-export function builtinDefs(t: Translate): Record<string, Omit<Column, 'key'>> {
+function builtinDefs(t: Translate): Record<ColumnKey, Omit<Column, 'key'>> {
   const icon = (name: IconName, label: string, width: number, cell: Column['cell']) => ({
     header: <HeaderIcon name={name} title={label} />,
     width,
@@ -87,8 +88,8 @@ export function buildColumns(keys: string[], t: Translate): Column[] {
   const builtin = builtinDefs(t)
   return keys.map(key => ({
     key,
-    ...(Object.hasOwn(builtin, key)
-      ? builtin[key]!
+    ...(isBuiltinColumn(key)
+      ? builtin[key]
       : { header: key, width: 160, shrinksTo: 120, cell: (row: PublicationRow) => row.extra?.[key] ?? '' }),
   }))
 }
@@ -121,16 +122,9 @@ export function reorderColumns(keys: string[], dragged: string, target: string):
   return rest.toSpliced(rest.indexOf(target), 0, dragged)
 }
 
-const SORT_TEXTS: Record<string, (row: PublicationRow) => string> = {
-  type: row => row.type,
-  authors: row => row.authorsDisplay,
-  year: row => row.year,
-  citeKey: row => row.citeKey,
-  title: row => row.title,
-}
-
-export const rowSortText = (row: PublicationRow, key?: string): string =>
-  key !== undefined && Object.hasOwn(SORT_TEXTS, key) ? SORT_TEXTS[key]!(row) : (row.extra?.[key ?? ''] ?? row.title)
+/** What type-ahead compares; where a column holds no text, that is the title. */
+export const rowSortText = (row: PublicationRow, key = ''): string =>
+  (isBuiltinColumn(key) ? COLUMNS[key].text?.(row) : row.extra?.[key]) ?? row.title
 
 /** The first row from `start` on, around the end, whose sorted text begins with the lower-case needle; -1 if none. */
 export function nextTypeMatch(rows: PublicationRow[], start: number, needle: string, key?: string): number {

@@ -3,7 +3,10 @@
 
 import { useEffect, useRef, useState, type PointerEvent } from 'react'
 import type { LayoutSettings } from '#core/shared/settings.ts'
-import { Icon } from '../parts/icons.tsx'
+import type { MenuCommand } from '#core/shared/commands.ts'
+import type { TextKey } from '#core/shared/i18n.ts'
+import { Icon, type IconName } from '../parts/icons.tsx'
+import { runCommand } from './menuCommands.ts'
 import { AnnotationBody, ViewPane } from '../entry/panes.tsx'
 import { shownThemeIsDark, useStore, useStoreApi, useT, visibleRows } from '../state/store.ts'
 
@@ -91,15 +94,14 @@ function SearchBox() {
 
 function ThemeToggle() {
   const t = useT()
-  const theme = useStore(state => state.settings.theme)
-  const saveSettings = useStore(state => state.saveSettings)
-  const dark = shownThemeIsDark(theme)
+  const store = useStoreApi()
+  const dark = shownThemeIsDark(useStore(state => state.settings.theme))
   return (
     <button
       className="tq-btn tq-btn--quiet tq-btn--icon"
       aria-label={t('theme.toggle')}
       title={t(dark ? 'theme.switchLight' : 'theme.switchDark')}
-      onClick={() => void saveSettings({ theme: dark ? 'light' : 'dark' })}
+      onClick={() => void runCommand('toggleTheme', store)}
     >
       <Icon name={dark ? 'themeLight' : 'themeDark'} />
     </button>
@@ -107,33 +109,40 @@ function ThemeToggle() {
 }
 
 export function Toolbar() {
-  const t = useT()
-  const edit = useStore(state => state.edit)
+  const store = useStoreApi()
   const itemId = useStore(state => state.selectedItemId)
-  const entryType = useStore(state => state.settings.defaultEntryType)
+  const run = (command: MenuCommand) => () => void runCommand(command, store)
   return (
     <div className="tq-toolbar" role="toolbar">
-      <button className="tq-btn tq-btn--quiet" onClick={() => void edit({ kind: 'addEntry', entryType })}>
-        <Icon name="plus" />
-        {t('toolbar.new')}
-      </button>
-      <button
-        className="tq-btn tq-btn--quiet"
+      <Tool icon="plus" label="toolbar.new" onClick={run('newPublication')} />
+      <Tool icon="duplicate" label="toolbar.duplicate" disabled={!itemId} onClick={run('duplicate')} />
+      <Tool
+        icon="trash"
+        label="toolbar.delete"
         disabled={!itemId}
-        onClick={() => void (itemId && edit({ kind: 'duplicateEntry', itemId }))}
-      >
-        <Icon name="duplicate" />
-        {t('toolbar.duplicate')}
-      </button>
-      <button
-        className="tq-btn tq-btn--quiet"
-        disabled={!itemId}
-        onClick={() => void (itemId && edit({ kind: 'deleteEntry', itemId }))}
-      >
-        <Icon name="trash" />
-        {t('toolbar.delete')}
-      </button>
+        // The primary entry alone; the menu's Delete takes the whole selection.
+        onClick={() => void (itemId && store.getState().edit({ kind: 'deleteEntry', itemId }))}
+      />
     </div>
+  )
+}
+
+function Tool({
+  icon,
+  label,
+  ...button
+}: {
+  icon?: IconName
+  label: TextKey
+  disabled?: boolean
+  onClick: () => void
+}) {
+  const t = useT()
+  return (
+    <button className="tq-btn tq-btn--quiet" {...button}>
+      {icon && <Icon name={icon} />}
+      {t(label)}
+    </button>
   )
 }
 

@@ -1,7 +1,9 @@
-// What a library window does for each command that the application menu sends it. A command without its service or
-// dialog is disabled in the menu and has no line here.
+// What a library window does for each command of the menu, the toolbar and its keys. Those that open a dialog need no
+// line here.
 
-import type { MenuCommand } from '#core/shared/contract.ts'
+import { opensDialog, type DialogCommand, type MenuCommand } from '#core/shared/commands.ts'
+import type { UnbuiltCommand } from '#core/shared/unbuilt.ts'
+import { messageOf } from '#core/shared/messageOf.ts'
 import { withClipboard, type Tomarel } from '../../bridge/bridge.ts'
 import { formatCiteCommand } from './columns.tsx'
 import { shownThemeIsDark, type Store, type StoreRecord } from '../state/store.ts'
@@ -15,11 +17,6 @@ export function htmlToText(html: string): string {
 export function selectedCiteKey({ detail, rows, selectedItemId }: StoreRecord): string | undefined {
   if (!selectedItemId) return undefined
   return detail?.id === selectedItemId ? detail.citeKey : rows.find(row => row.id === selectedItemId)?.citeKey
-}
-
-/** Takes the focus off the edited control, so that it commits its text. */
-export function blurFocused(): void {
-  if (document.activeElement instanceof HTMLElement) document.activeElement.blur()
 }
 
 interface CommandContext {
@@ -50,9 +47,9 @@ async function citationText({ state, bridge }: CommandContext, itemId: string): 
   return html ? htmlToText(html) : ''
 }
 
-type Command = (context: CommandContext) => unknown
+type Deed = (context: CommandContext) => unknown
 
-export const COMMANDS: Partial<Record<MenuCommand, Command>> = {
+const DEEDS: Record<Exclude<MenuCommand, DialogCommand | UnbuiltCommand>, Deed> = {
   newPublication: ({ state }) => state.edit({ kind: 'addEntry', entryType: state.settings.defaultEntryType }),
   pastePublication: async ({ state }) =>
     state.pasteEntries(await withClipboard(clipboard => clipboard.readText()).catch(() => '')),
@@ -117,10 +114,18 @@ export const COMMANDS: Partial<Record<MenuCommand, Command>> = {
   },
 }
 
-/** Fails when a direct clipboard or bridge call does; the store's actions keep their failures to themselves. */
-export async function dispatchMenuCommand(command: MenuCommand, store: Store, bridge: Tomarel): Promise<void> {
+/** Carries the command out. While a dialog is open nothing is done to the library behind it. */
+export async function runCommand(command: MenuCommand, store: Store): Promise<void> {
   const state = store.getState()
+  if (state.dialog) return
+  if (opensDialog(command)) return state.showDialog({ name: command })
   const primary = state.selectedItemId
   const selection = state.selectedIds.length ? state.selectedIds : primary ? [primary] : []
-  await COMMANDS[command]?.({ state, bridge, primary, selection })
+  try {
+    const deed: Deed | undefined = DEEDS[command as keyof typeof DEEDS]
+    await deed?.({ state, bridge: globalThis.tomarel, primary, selection })
+  } catch (failure) {
+    // The clipboard or a direct request: the store's actions keep their failures to themselves.
+    store.setState({ error: messageOf(failure) })
+  }
 }

@@ -70,6 +70,18 @@ test('clicks on headers, with and without Shift', async () => {
   expect(sort()).toEqual(['citeKey desc'])
 })
 
+test('the main process alone says whether there are unsaved changes, and every change loads the groups anew', async () => {
+  state().selectAll(IDS)
+  answers.batchEdit = () => ({ dirty: false, count: 0 }) // they all had the keyword
+  await state().batchEdit({ kind: 'addKeyword', keyword: 'k' })
+  expect(state().dirty).toBe(false)
+  answers.setColor = () => ({ dirty: true, count: 5 })
+  const before = requests('listGroups').length
+  await state().setColor(3)
+  expect(state().dirty).toBe(true)
+  expect(requests('listGroups')).toHaveLength(before + 1)
+})
+
 test('the keyboard extends a selection from its anchor', async () => {
   await state().selectItem('2')
   state().toggleSelect('5')

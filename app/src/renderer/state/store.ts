@@ -1,12 +1,13 @@
 // The page's view of the open library: one state record and the actions that ask the main process and fold its answers
 // in. It holds no library model: rows, groups and details are records that the main process made.
 //
-// What callers may rely on: no action fails (a failure's message goes into `error`); after a change the groups, the
-// rows and the detail are loaded again, in this order; a late answer to an older question is dropped.
+// What callers may rely on: no action fails (a failure's message goes into `error`); every change ends with `refresh`; a
+// late answer to an older question is dropped. Whether there are unsaved changes is only ever told by the main process.
 
 import { createContext, useContext, useMemo } from 'react'
 import { useStore as useZustand } from 'zustand'
 import { createStore as createZustand, type StoreApi } from 'zustand/vanilla'
+import { isBuiltinColumn } from '#core/shared/columns.ts'
 import {
   CITATION_STYLES,
   DEFAULT_SORT,
@@ -26,24 +27,19 @@ import {
   type SmartGroupDefinition,
   type SortSpec,
 } from '#core/shared/contract.ts'
-import { makeT, resolveLocale, type Translate } from '#core/shared/i18n.ts'
+import type { Translate } from '#core/shared/i18n.ts'
+import type { DialogCommand } from '#core/shared/commands.ts'
 import { DEFAULT_SETTINGS, type LayoutSettings, type Settings } from '#core/shared/settings.ts'
+import { messageOf } from '#core/shared/messageOf.ts'
+import { storeT } from './translate.ts'
 import type { Tomarel } from '../../bridge/bridge.ts'
 import { nextSort, rangeBetween, visibleRows } from './listing.ts'
+import type { RunState } from './runs.ts'
 import { serviceActions, type ServiceActions } from './storeServices.ts'
 
-export interface OaLookupState {
-  total: number
-  done: number
-  running: boolean
-  results: OaEntryResult[]
-}
-export interface OcrState {
-  total: number
-  done: number
-  running: boolean
+export type OaLookupState = RunState<OaEntryResult>
+export interface OcrState extends RunState<OcrEntryResult> {
   current: { citeKey: string; page: number; pages: number } | null
-  results: OcrEntryResult[]
 }
 export interface PdfReviewState {
   stagingDocId: string
@@ -56,6 +52,15 @@ export interface TexPreviewState {
   svgs?: string[]
   pdfBytes?: Bytes
   error?: string
+}
+
+/** The dialogs of the library window; those that a command opens have its name. */
+export type DialogName = DialogCommand | 'preferences' | 'smartGroup' | 'pdfReview'
+
+export interface OpenDialog {
+  name: DialogName
+  /** The group that it is about; without one it makes a new one. */
+  groupId?: string
 }
 
 export interface StoreState {
@@ -92,6 +97,7 @@ export interface StoreState {
   importing: boolean
   importSummary: ImportSummary | null
   error: string | undefined
+  dialog: OpenDialog | undefined
   oaLookup: OaLookupState | null
   ocr: OcrState | null
   indexing: { done: number; total: number } | null
@@ -105,8 +111,15 @@ export interface StoreState {
 export interface CoreActions {
   onDocumentOpened: (document: OpenedDocument) => Promise<void>
   initEditor: (documentId: string, itemId: string) => Promise<void>
+  showDialog: (dialog: OpenDialog) => void
+  closeDialog: () => void
   /** `dirty` is what the notice says of the document; a notice that says nothing means unsaved changes. */
   reloadAfterExternalChange: (dirty?: boolean) => Promise<void>
+  /**
+   * After any change of the document: takes over what the answer tells, then loads everything that the window shows of
+   * it. An entry that the answer describes isn't asked for again.
+   */
+  refresh: (answer?: { dirty?: boolean; detail?: ItemDetail }) => Promise<void>
   loadGroups: () => Promise<void>
   loadPublications: () => Promise<void>
   loadDetail: (itemId: string) => Promise<void>
@@ -158,21 +171,6 @@ export interface ActionTools {
   reloadDetail: () => Promise<void>
 }
 
-export const BUILTIN_COLUMNS: readonly string[] = [
-  'citeKey',
-  'type',
-  'authors',
-  'title',
-  'year',
-  'keywords',
-  'attachments',
-  'annotation',
-  'read',
-  'rating',
-]
-
-export const errorMessage = (failure: unknown): string => (failure instanceof Error ? failure.message : String(failure))
-
 export const findDefaultGroupId = (groups: GroupNode[]): string | undefined =>
   (groups.find(group => group.kind === 'library') ?? groups[0])?.id
 
@@ -185,9 +183,6 @@ export const shownThemeIsDark = (theme: string): boolean =>
 export function applyTheme(theme: string): void {
   document.documentElement.dataset.theme = shownThemeIsDark(theme) ? 'dark' : 'light'
 }
-
-const systemLocale = () => globalThis.navigator?.language
-export const storeT = (locale: string): Translate => makeT(resolveLocale(locale, systemLocale()))
 
 const initialState = (): StoreState => ({
   documentId: undefined,
@@ -219,6 +214,7 @@ const initialState = (): StoreState => ({
   importing: false,
   importSummary: null,
   error: undefined,
+  dialog: undefined,
   oaLookup: null,
   ocr: null,
   indexing: null,
@@ -255,6 +251,16 @@ function coreActions(tools: ActionTools, endRuns: () => void): CoreActions {
     await get().loadDetail(first)
   }
 
+  /** Selects an entry whose detail is about to be loaded. */
+  function select(itemId: string): void {
+    set({ selectedItemId: itemId, selectedIds: [itemId], selectionAnchor: itemId })
+  }
+
+  function forgetSelected(gone: string[]): void {
+    const selectedIds = get().selectedIds.filter(id => !gone.includes(id))
+    set({ selectedItemId: undefined, detail: undefined, selectedIds })
+  }
+
   function selectRange(itemId: string, orderedIds: string[], from: string | undefined): void {
     const range = rangeBetween(orderedIds, from, itemId)
     if (!range) return void get().selectItem(itemId)
@@ -264,7 +270,7 @@ function coreActions(tools: ActionTools, endRuns: () => void): CoreActions {
 
   return {
     async onDocumentOpened(document) {
-      endRuns()
+      if (document.documentId !== get().documentId) endRuns()
       set({
         documentId: document.documentId,
         displayName: document.displayName,
@@ -285,12 +291,8 @@ function coreActions(tools: ActionTools, endRuns: () => void): CoreActions {
         sort: DEFAULT_SORT,
         query: '',
         ftsIds: null,
-        oaLookup: null,
-        ocr: null,
       })
-      await get().loadGroups()
-      await get().loadPublications()
-      await get().loadMacros()
+      await get().refresh()
     },
 
     async initEditor(documentId, itemId) {
@@ -300,15 +302,24 @@ function coreActions(tools: ActionTools, endRuns: () => void): CoreActions {
       await get().loadDetail(itemId)
     },
 
-    async reloadAfterExternalChange(dirty = true) {
+    showDialog: dialog => set({ dialog, error: undefined }),
+    closeDialog: () => set({ dialog: undefined }),
+
+    reloadAfterExternalChange: (dirty = true) => get().refresh({ dirty }),
+
+    async refresh({ dirty, detail } = {}) {
       const { documentId, editorMode } = get()
       if (!documentId) return
+      const shown = detail !== undefined && detail.id === get().selectedItemId
+      set({ ...(dirty !== undefined && { dirty }), ...(shown && { detail }) })
       if (!editorMode) {
-        set({ dirty })
         await get().loadGroups()
         await get().loadPublications()
       }
-      await reloadDetail()
+      if (!shown) await reloadDetail()
+      if (editorMode) return
+      if (get().selectedIds.length > 1) void get().loadMultiPanel()
+      await get().loadMacros()
     },
 
     loadGroups: () =>
@@ -323,7 +334,7 @@ function coreActions(tools: ActionTools, endRuns: () => void): CoreActions {
     async loadPublications() {
       const { documentId, sort, selectedGroupId, settings } = get()
       if (!documentId) return
-      const extraFields = settings.columns.filter(key => !BUILTIN_COLUMNS.includes(key))
+      const extraFields = settings.columns.filter(key => !isBuiltinColumn(key))
       set({ loading: true, error: undefined })
       await attempt(async () => {
         const { rows, total } = await bridge.listPublications({
@@ -347,7 +358,7 @@ function coreActions(tools: ActionTools, endRuns: () => void): CoreActions {
         const detail = await bridge.getItemDetail({ documentId, itemId })
         if (get().selectedItemId === itemId) set({ detail, detailLoading: false })
       } catch (failure) {
-        const error = errorMessage(failure)
+        const error = messageOf(failure)
         if (get().selectedItemId !== itemId) return set({ error })
         // The entry is gone: an undo or another window deleted it. An editor window keeps what was typed on screen.
         const gone = !get().editorMode && error.startsWith('Unknown itemId')
@@ -374,7 +385,7 @@ function coreActions(tools: ActionTools, endRuns: () => void): CoreActions {
         const multiPanel = await bridge.renderMultiPanel({ documentId, itemIds: selectedIds })
         if (seq === multiSeq && get().selectedIds.length > 1) set({ multiPanel })
       } catch (failure) {
-        if (seq === multiSeq) set({ error: errorMessage(failure) })
+        if (seq === multiSeq) set({ error: messageOf(failure) })
       }
     },
 
@@ -491,37 +502,25 @@ function coreActions(tools: ActionTools, endRuns: () => void): CoreActions {
         if (!documentId) return
         // The request leaves in the same tick as the blur that caused it: a page that is unloading sends no later one.
         const { dirty, affectedItemId, detail } = await bridge.applyEdit({ documentId, command })
-        set({ dirty, error: undefined })
-        if (!editorMode) {
-          if (['addEntry', 'duplicateEntry', 'deleteEntry', 'mergeEntries'].includes(command.kind))
-            set({ selectedGroupId: undefined })
-          await get().loadGroups()
-          await get().loadPublications()
+        set({ error: undefined })
+        if (['addEntry', 'duplicateEntry', 'deleteEntry', 'mergeEntries'].includes(command.kind) && !editorMode)
+          set({ selectedGroupId: undefined })
+        // Whoever selected another entry meanwhile keeps it.
+        if (get().selectedItemId === primary || (command.kind === 'addEntry' && !editorMode)) {
+          if (command.kind === 'deleteEntry') forgetSelected([command.itemId])
+          else if (affectedItemId && affectedItemId !== primary) select(affectedItemId)
         }
-        const samePrimary = get().selectedItemId === primary
-        if (command.kind === 'addEntry' && affectedItemId && !editorMode) {
-          set({ selectedItemId: affectedItemId, detail, selectedIds: [affectedItemId] })
-          get().openEditor(affectedItemId)
-        } else if (affectedItemId && samePrimary) {
-          set({ selectedItemId: affectedItemId, detail })
-        } else if (command.kind === 'deleteEntry' && samePrimary) {
-          const selectedIds = get().selectedIds.filter(id => id !== command.itemId)
-          set({ selectedItemId: undefined, detail: undefined, selectedIds })
-        }
-        if (command.kind === 'setMacro' || command.kind === 'removeMacro') await get().loadMacros()
+        await get().refresh({ dirty, ...(detail && { detail }) })
+        if (command.kind === 'addEntry' && affectedItemId && !editorMode) get().openEditor(affectedItemId)
       }, undefined),
 
     batchEdit: op =>
       attempt(async () => {
         const { documentId, selectedIds } = get()
         if (!documentId || !selectedIds.length) return
-        await bridge.batchEdit({ documentId, itemIds: selectedIds, op })
-        set({ dirty: true })
-        await get().loadGroups()
-        await get().loadPublications()
-        if (op.kind === 'delete') return set({ selectedItemId: undefined, detail: undefined, selectedIds: [] })
-        await reloadDetail()
-        void get().loadMultiPanel()
+        const { dirty } = await bridge.batchEdit({ documentId, itemIds: selectedIds, op })
+        if (op.kind === 'delete') forgetSelected(selectedIds)
+        await get().refresh({ dirty })
       }, undefined),
 
     async deleteSelection() {
@@ -535,10 +534,7 @@ function coreActions(tools: ActionTools, endRuns: () => void): CoreActions {
       attempt(async () => {
         const { documentId, selectedIds } = get()
         if (!documentId || !selectedIds.length) return
-        const { count } = await bridge.setColor({ documentId, itemIds: selectedIds, colorIndex })
-        if (count > 0) set({ dirty: true, error: undefined })
-        await get().loadPublications()
-        await reloadDetail()
+        await get().refresh(await bridge.setColor({ documentId, itemIds: selectedIds, colorIndex }))
       }, undefined),
 
     async save() {
@@ -551,7 +547,7 @@ function coreActions(tools: ActionTools, endRuns: () => void): CoreActions {
         const kept = answer.cancelled && answer.documentId === documentId
         set({ saving: false, ...(kept && { dirty: true }) })
       } catch (failure) {
-        set({ saving: false, dirty: true, error: errorMessage(failure) })
+        set({ saving: false, dirty: true, error: messageOf(failure) })
       }
     },
 
@@ -630,7 +626,7 @@ export function createStore(bridge: Tomarel): Store {
         try {
           return await body()
         } catch (failure) {
-          set({ error: errorMessage(failure) })
+          set({ error: messageOf(failure) })
           return otherwise
         }
       },

@@ -14,8 +14,11 @@ import type {
   OaEntryResult,
   OnlineResult,
 } from '#core/shared/contract.ts'
+import { messageOf } from '#core/shared/messageOf.ts'
+import { storeT } from './translate.ts'
 import { visibleRows } from './listing.ts'
-import { errorMessage, storeT, type ActionTools } from './store.ts'
+import { createRunner } from './runs.ts'
+import { type ActionTools } from './store.ts'
 
 export interface FindReplaceOptions {
   find: string
@@ -61,18 +64,19 @@ export interface ServiceActions {
   agentSend: (message: string) => Promise<AgentTurnResult>
 }
 
-/** How long the open-access run gathers newly attached PDFs before the rows are loaded again. */
-const OA_REFRESH_MS = 400
-
 /** `endRuns` forgets the runs under way: another document took the window. */
-export function serviceActions({ bridge, get, set, attempt, reloadDetail }: ActionTools): ServiceActions & {
+export function serviceActions({ bridge, get, set, attempt }: ActionTools): ServiceActions & {
   endRuns: () => void
 } {
   let texSeq = 0
-  let runSeq = 0
-  // The ids of the runs in progress; 0 when none is.
-  let oaRun = 0
-  let ocrRun = 0
+  const oaRun = createRunner(
+    () => get().oaLookup,
+    oaLookup => set({ oaLookup }),
+  )
+  const ocrRun = createRunner(
+    () => get().ocr,
+    ocr => set({ ocr }),
+  )
   let accepting = false
 
   /** Runs the body for the open document; without one the answer is `otherwise`. */
@@ -82,22 +86,8 @@ export function serviceActions({ bridge, get, set, attempt, reloadDetail }: Acti
       return documentId ? await body(documentId) : otherwise
     }, otherwise)
 
-  async function reloadLibrary(): Promise<void> {
-    await get().loadGroups()
-    await get().loadPublications()
-  }
-
-  /** Takes a refreshed detail over when its entry is the one on show. */
-  function takeOutcome(itemId: string | undefined, { dirty, detail }: Pick<EditOutcome, 'dirty' | 'detail'>): void {
-    set({ dirty, ...(detail && get().selectedItemId === itemId && { detail }) })
-  }
-
-  const attachmentEdit = (itemId: string, request: (documentId: string) => Promise<EditOutcome>) =>
-    onDocument(async documentId => {
-      const outcome = await request(documentId)
-      takeOutcome(itemId, outcome)
-      if (outcome.detail) await get().loadPublications()
-    }, undefined)
+  const attachmentEdit = (request: (documentId: string) => Promise<EditOutcome>) =>
+    onDocument(async documentId => get().refresh(await request(documentId)), undefined)
 
   async function importing(request: (documentId: string) => Promise<ImportResult>): Promise<void> {
     await onDocument(async documentId => {
@@ -116,42 +106,32 @@ export function serviceActions({ bridge, get, set, attempt, reloadDetail }: Acti
 
   return {
     endRuns() {
-      oaRun = 0
-      ocrRun = 0
+      oaRun.forget()
+      ocrRun.forget()
     },
 
     addAttachment: (itemId, paths) =>
-      attachmentEdit(itemId, documentId => bridge.addAttachment({ documentId, itemId, ...(paths && { paths }) })),
+      attachmentEdit(documentId => bridge.addAttachment({ documentId, itemId, ...(paths && { paths }) })),
 
     removeAttachment: (itemId, field) =>
-      attachmentEdit(itemId, documentId => bridge.removeAttachment({ documentId, itemId, field })),
+      attachmentEdit(documentId => bridge.removeAttachment({ documentId, itemId, field })),
 
     relocateAttachment: (itemId, field) =>
-      onDocument(async documentId => {
-        takeOutcome(itemId, await bridge.relocateAttachment({ documentId, itemId, field }))
-      }, undefined),
+      attachmentEdit(documentId => bridge.relocateAttachment({ documentId, itemId, field })),
 
     autoFile: itemIds =>
       onDocument(async documentId => {
         if (!itemIds.length) return
-        const { moved, errors, dirty, detail } = await bridge.autoFile({ documentId, itemIds })
-        takeOutcome(itemIds[0], { dirty, ...(detail && { detail }) })
-        if (!detail && moved > 0) {
-          await get().loadPublications()
-          await reloadDetail()
-        }
-        if (errors.length) set({ error: errors.join('; ') })
+        const answer = await bridge.autoFile({ documentId, itemIds })
+        await get().refresh(answer)
+        if (answer.errors.length) set({ error: answer.errors.join('; ') })
       }, undefined),
 
     consolidateLinkedFiles: () =>
       onDocument(async documentId => {
         const { selectedIds } = get()
         const scope = selectedIds.length > 1 ? { itemIds: selectedIds } : {}
-        const { moved, dirty } = await bridge.consolidateLinkedFiles({ documentId, ...scope })
-        set({ dirty })
-        if (moved === 0) return
-        await get().loadPublications()
-        await reloadDetail()
+        await get().refresh(await bridge.consolidateLinkedFiles({ documentId, ...scope }))
       }, undefined),
 
     findBrokenLinks: () =>
@@ -159,10 +139,9 @@ export function serviceActions({ bridge, get, set, attempt, reloadDetail }: Acti
 
     importOnline: result =>
       onDocument(async documentId => {
-        const { dirty, affectedItemId, detail } = await bridge.importOnline({ documentId, result })
-        set({ dirty, selectedGroupId: undefined })
-        await reloadLibrary()
-        if (affectedItemId) set({ selectedItemId: affectedItemId, detail })
+        const answer = await bridge.importOnline({ documentId, result })
+        set({ selectedGroupId: undefined, ...(answer.affectedItemId && { selectedItemId: answer.affectedItemId }) })
+        await get().refresh(answer)
       }, undefined),
 
     pasteEntries: text =>
@@ -178,8 +157,8 @@ export function serviceActions({ bridge, get, set, attempt, reloadDetail }: Acti
     importFromDialog: () => importing(documentId => bridge.importDialog({ documentId })),
 
     async afterImport({ dirty, summary, addedIds, warnings, review }) {
-      set({ dirty, selectedGroupId: undefined, importSummary: summary ?? null })
-      await reloadLibrary()
+      set({ selectedGroupId: undefined, importSummary: summary ?? null })
+      await get().refresh({ dirty })
       if (addedIds[0] !== undefined) await get().selectItem(addedIds[0])
       if (warnings.length) set({ error: warnings.join('; ') })
       if (review?.items.length)
@@ -198,8 +177,8 @@ export function serviceActions({ bridge, get, set, attempt, reloadDetail }: Acti
         if (error || !itemId) return set({ error: error ?? 'Could not create the entry.' })
         const current = get().pdfReview ?? review
         const items = current.items.filter(item => item.itemId !== draftId)
-        set({ pdfReview: { ...current, items, accepted: [...current.accepted, itemId] }, dirty: true })
-        await reloadLibrary()
+        set({ pdfReview: { ...current, items, accepted: [...current.accepted, itemId] } })
+        await get().refresh()
         if (!items.length) await get().finishPdfReview()
       }, undefined)
       accepting = false
@@ -224,7 +203,7 @@ export function serviceActions({ bridge, get, set, attempt, reloadDetail }: Acti
 
     async findReplace(options) {
       const nothing = (): FindReplaceResult => ({ matches: [], total: 0, applied: false, dirty: get().dirty })
-      const { documentId, selectedGroupId, query, selectedIds } = get()
+      const { documentId, selectedGroupId, query } = get()
       if (!documentId) return { ...nothing(), dirty: false }
       try {
         const result = await bridge.findReplace({
@@ -233,15 +212,10 @@ export function serviceActions({ bridge, get, set, attempt, reloadDetail }: Acti
           ...(query.trim() ? { itemIds: shownRows().map(row => row.id) } : {}),
           ...options,
         })
-        if (result.applied && result.total > 0) {
-          set({ dirty: result.dirty })
-          await get().loadPublications()
-          await reloadDetail()
-          if (selectedIds.length > 1) void get().loadMultiPanel()
-        }
+        if (result.applied && result.total > 0) await get().refresh(result)
         return result
       } catch (failure) {
-        const error = errorMessage(failure)
+        const error = messageOf(failure)
         set({ error })
         return { ...nothing(), error }
       }
@@ -253,46 +227,25 @@ export function serviceActions({ bridge, get, set, attempt, reloadDetail }: Acti
     async startOaLookup(itemIds) {
       const { documentId, settings } = get()
       if (!documentId || !itemIds.length) return
-      if (oaRun) return set({ error: 'A Find Open-Access PDFs run is already in progress.' })
+      if (oaRun.busy) return set({ error: 'A Find Open-Access PDFs run is already in progress.' })
       if (!settings.contactEmail.trim())
         return set({ error: 'Set a contact email in Preferences → Citations to use Find Open-Access PDFs.' })
-      const run = (oaRun = ++runSeq)
-      set({ oaLookup: { total: itemIds.length, done: 0, running: true, results: [] } })
-      let refresh: ReturnType<typeof setTimeout> | undefined
-      const scheduleRefresh = () => {
-        refresh ??= setTimeout(() => {
-          refresh = undefined
-          void get().loadPublications()
-        }, OA_REFRESH_MS)
-      }
-      const unsubscribe = bridge.onOaPdfProgress(progress => {
-        const lookup = get().oaLookup
-        if (oaRun !== run || progress.documentId !== get().documentId || !lookup) return
-        set({ oaLookup: { ...lookup, done: progress.done, results: [...lookup.results, progress.result] } })
-        if (progress.result.status !== 'attached') return
-        set({ dirty: true })
-        scheduleRefresh()
-        if (progress.result.itemId === get().selectedItemId) void reloadDetail()
-      })
-      const finish = (end: { done?: number; results?: OaEntryResult[] }) => {
-        const lookup = get().oaLookup
-        if (oaRun === run && lookup) set({ oaLookup: { ...lookup, ...end, running: false } })
-      }
-      try {
-        const { results } = await bridge.findOpenAccessPdf({ documentId, itemIds })
-        if (oaRun === run && results.some(result => result.status === 'attached')) {
-          set({ dirty: true })
-          await get().loadPublications()
-          await reloadDetail()
-        }
-        finish({ done: results.length, results })
-      } catch (failure) {
-        if (oaRun === run) set({ error: errorMessage(failure) })
-        finish({})
-      }
-      clearTimeout(refresh)
-      if (oaRun === run) oaRun = 0
-      unsubscribe()
+      const first = { total: itemIds.length, done: 0, running: true, results: [] }
+      await attempt(
+        () =>
+          oaRun.start(first, async tell => {
+            const unsubscribe = bridge.onOaPdfProgress(({ documentId: from, done, result }) => {
+              if (from === documentId) tell(({ results }) => ({ done, results: [...results, result] }))
+            })
+            try {
+              const { results } = await bridge.findOpenAccessPdf({ documentId, itemIds })
+              return { done: results.length, results }
+            } finally {
+              unsubscribe()
+            }
+          }),
+        undefined,
+      )
     },
 
     closeOaLookup: () => set({ oaLookup: null }),
@@ -313,38 +266,32 @@ export function serviceActions({ bridge, get, set, attempt, reloadDetail }: Acti
           const results = lookup.results.map(result => (result.itemId === itemId ? attached(result) : result))
           set({ oaLookup: { ...lookup, results } })
         }
-        set({ dirty: true })
-        await get().loadPublications()
-        if (get().selectedItemId === itemId) await reloadDetail()
+        await get().refresh()
         return true
       }, false),
 
     async startOcr(itemIds) {
       const { documentId } = get()
       if (!documentId || !itemIds.length) return
-      if (ocrRun) return set({ error: 'An OCR run is already in progress.' })
-      const run = (ocrRun = ++runSeq)
-      set({ ocr: { total: itemIds.length, done: 0, running: true, current: null, results: [] } })
-      const unsubscribe = bridge.onOcrProgress(({ documentId: from, done, citeKey, page, pages = 0 }) => {
-        const { ocr } = get()
-        if (ocrRun !== run || from !== get().documentId || !ocr) return
-        set({
-          ocr: page === undefined ? { ...ocr, done, current: null } : { ...ocr, current: { citeKey, page, pages } },
-        })
-      })
-      try {
-        const { results } = await bridge.ocrScannedPdfs({ documentId, itemIds })
-        const { ocr } = get()
-        if (ocrRun === run && ocr)
-          set({ ocr: { ...ocr, running: false, done: results.length, current: null, results } })
-        if (ocrRun === run && results.some(result => result.status === 'ocred')) await reloadDetail()
-      } catch (failure) {
-        const { ocr } = get()
-        if (ocrRun === run)
-          set({ error: errorMessage(failure), ...(ocr && { ocr: { ...ocr, running: false, current: null } }) })
-      }
-      if (ocrRun === run) ocrRun = 0
-      unsubscribe()
+      if (ocrRun.busy) return set({ error: 'An OCR run is already in progress.' })
+      const first = { total: itemIds.length, done: 0, running: true, current: null, results: [] }
+      await attempt(
+        () =>
+          ocrRun.start(first, async (tell, current) => {
+            const unsubscribe = bridge.onOcrProgress(({ documentId: from, done, citeKey, page, pages = 0 }) => {
+              if (from !== documentId) return
+              tell(() => (page === undefined ? { done, current: null } : { current: { citeKey, page, pages } }))
+            })
+            try {
+              const { results } = await bridge.ocrScannedPdfs({ documentId, itemIds })
+              if (current() && results.some(({ status }) => status === 'ocred')) await get().refresh()
+              return { done: results.length, current: null, results }
+            } finally {
+              unsubscribe()
+            }
+          }),
+        undefined,
+      )
     },
 
     closeOcr: () => set({ ocr: null }),
@@ -393,7 +340,7 @@ export function serviceActions({ bridge, get, set, attempt, reloadDetail }: Acti
           texPreviewState: { loading: false, ...(ok ? result : { error: reply.error || 'LaTeX preview failed.' }) },
         })
       } catch (failure) {
-        if (seq === texSeq) set({ texPreviewState: { loading: false, error: errorMessage(failure) } })
+        if (seq === texSeq) set({ texPreviewState: { loading: false, error: messageOf(failure) } })
       }
     },
 
@@ -401,15 +348,13 @@ export function serviceActions({ bridge, get, set, attempt, reloadDetail }: Acti
       onDocument(async documentId => {
         const { dirty, groupId } = await bridge.groupEdit({ documentId, command })
         set({
-          dirty,
           ...(command.kind === 'delete' && { selectedGroupId: undefined }),
           ...(command.kind === 'deleteFolder' && { selectedFolderId: undefined }),
         })
-        await get().loadGroups()
         if (groupId && (command.kind === 'createStatic' || command.kind === 'createSmart'))
           set({ selectedGroupId: groupId, selectedFolderId: undefined })
         if (groupId && command.kind === 'createFolder') set({ selectedFolderId: groupId, selectedGroupId: undefined })
-        await get().loadPublications()
+        await get().refresh({ dirty })
         return groupId
       }, undefined),
 
@@ -417,11 +362,7 @@ export function serviceActions({ bridge, get, set, attempt, reloadDetail }: Acti
       onDocument(async documentId => {
         const name = newName.trim()
         if (!name || name === oldName) return
-        const { changed, dirty } = await bridge.renameAuthor({ documentId, oldName, newName: name })
-        if (changed === 0) return
-        set({ dirty })
-        await reloadLibrary()
-        await reloadDetail()
+        await get().refresh(await bridge.renameAuthor({ documentId, oldName, newName: name }))
       }, undefined),
 
     print: () =>
@@ -464,15 +405,10 @@ export function serviceActions({ bridge, get, set, attempt, reloadDetail }: Acti
       if (!documentId) return failed('No document open.')
       try {
         const result = await bridge.agentRun({ documentId, message })
-        if (result.mutated) {
-          set({ dirty: true })
-          await reloadLibrary()
-          await reloadDetail()
-          if (get().selectedIds.length > 1) void get().loadMultiPanel()
-        }
+        if (result.mutated) await get().refresh()
         return result
       } catch (failure) {
-        return failed(errorMessage(failure))
+        return failed(messageOf(failure))
       }
     },
   }

@@ -1,0 +1,22 @@
+// What follows a change of a document, whoever made it: a window, the menu, a script, another program.
+
+import type { DesktopWindow } from '../desktop/desktop.ts'
+import type { Shell } from './shell.ts'
+
+/** Call it after every change. Windows look at the document anew, except `by`, which has changed it and knows. */
+export function afterChange({ windows, buildMenu }: Shell, documentId: string, by?: DesktopWindow): void {
+  windows.broadcastDocumentChanged(documentId, by)
+  buildMenu() // Undo names the next step.
+}
+
+/** Call it instead when the document's own window has to show it from the beginning. */
+export function afterReplacement(shell: Shell, documentId: string): void {
+  shell.windows.notifyDocumentOpened(documentId)
+  afterChange(shell, documentId, shell.windows.windowForDoc(documentId))
+}
+
+/** Goes one step back or forward in the focused document. */
+export function step(shell: Shell, direction: 'undo' | 'redo'): void {
+  const documentId = shell.windows.focusedDocId()
+  if (documentId && shell.store[direction](documentId)) afterReplacement(shell, documentId)
+}

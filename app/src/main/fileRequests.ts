@@ -1,0 +1,92 @@
+// Files that users attach, open and import, some of them chosen in a dialog.
+
+import { readFile } from 'node:fs/promises'
+import { dirname, resolve } from 'node:path'
+import type { Bytes } from '#core/shared/contract.ts'
+import { unescapeTexReserved } from '#core/tex/tex.ts'
+import { messageOf } from '#core/shared/messageOf.ts'
+import type { DesktopWindow } from '../desktop/desktop.ts'
+import type { Answer, Handlers, Request } from './handlers.ts'
+import { type Shell } from './shell.ts'
+import { localPath } from './store/entryFiles.ts'
+import { t } from './texts.ts'
+
+export function fileRequests(shell: Shell) {
+  const { desktop, store, windows } = shell
+  const unchanged = (documentId: string, itemId: string) => ({
+    dirty: store.isDirty(documentId),
+    affectedItemId: itemId,
+    detail: store.getItemDetail({ documentId, itemId }),
+  })
+
+  return {
+    addAttachment: async ({ documentId, itemId, paths }) => {
+      const chosen = paths?.length
+        ? paths
+        : await desktop.openDialog({
+            parent: windows.dialogParent(),
+            title: t('dialog.addAttachmentTitle'),
+            multiple: true,
+          })
+      return chosen.length ? store.addAttachments(documentId, itemId, chosen) : unchanged(documentId, itemId)
+    },
+    removeAttachment: ({ documentId, itemId, field }) => store.removeAttachment(documentId, itemId, field),
+    relocateAttachment: async ({ documentId, itemId, field }) => {
+      const [path] = await desktop.openDialog({ parent: windows.dialogParent(), title: t('dialog.locateFileTitle') })
+      return path ? store.relocateAttachment(documentId, itemId, field, path) : unchanged(documentId, itemId)
+    },
+    findBrokenLinks: ({ documentId }) => ({ links: store.findBrokenLinks(documentId) }),
+    readAttachment: async ({ documentId, itemId, url }) => {
+      const path = store.attachmentPath(documentId, itemId, url)
+      if (!path) return { data: null, error: 'Attachment not found or not readable' }
+      return readFile(path).then(
+        data => ({ data: data as Bytes }),
+        (failure: unknown) => ({ data: null, error: messageOf(failure) }),
+      )
+    },
+    openExternal: (request, from) => openExternalTarget(shell, request, from),
+
+    importFiles: ({ documentId, paths }) => store.importFiles(documentId, paths),
+    importDialog: async ({ documentId }) => {
+      const paths = await desktop.openDialog({
+        parent: windows.dialogParent(),
+        title: t('dialog.importTitle'),
+        multiple: true,
+        filters: [
+          { name: 'Bibliographies', extensions: ['bib', 'ris', 'enw', 'enl', 'xml'] },
+          { name: 'All Files', extensions: ['*'] },
+        ],
+      })
+      if (!paths.length) return { dirty: store.isDirty(documentId), addedIds: [], warnings: [] }
+      return store.importFiles(documentId, paths)
+    },
+  } satisfies Partial<Handlers>
+}
+
+const DOI_RESOLVER = 'https://doi.org/'
+
+/** Opens a link in the browser or mail program, or a file with its program. */
+export async function openExternalTarget(
+  { desktop, store, windows }: Shell,
+  { target, kind }: Request<'openExternal'>,
+  from: DesktopWindow,
+): Promise<Answer<'openExternal'>> {
+  try {
+    const text = target.trim()
+    if (kind === 'url') {
+      const address = unescapeTexReserved(text) // other programs write `\_` into links
+      const link = /^10\.\d{4,9}\//.test(address) ? DOI_RESOLVER + address : address
+      // Many older DOIs end in “#”, which a browser would keep from the resolver.
+      const url = link.startsWith(DOI_RESOLVER) ? link.replaceAll('#', '%23') : link
+      if (!/^(https?|mailto):/i.test(url)) return { ok: false, error: 'Unsupported URL scheme' }
+      await desktop.openUrl(url)
+      return { ok: true }
+    }
+    // An entry may name a file by its place beside the library.
+    const library = store.documentPath(windows.docIdForPage(from) ?? '')
+    const error = await desktop.openPath(resolve(dirname(library), localPath(text)))
+    return error ? { ok: false, error } : { ok: true }
+  } catch (failure) {
+    return { ok: false, error: messageOf(failure) }
+  }
+}

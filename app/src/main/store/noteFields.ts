@@ -1,0 +1,64 @@
+// How an entry stores its notes and its abstract: in a field that others read, or compressed in one of our own.
+
+import LZString from 'lz-string'
+import type { BibItem } from '#core/model/item.ts'
+
+export const ANNOTATION_FIELD = 'Annote'
+export const COMPRESSED_FIELD = 'Tmrl-Annotation'
+export const ABSTRACT_FIELD = 'Abstract'
+export const ABSTRACT_COMPRESSED_FIELD = 'Tmrl-Abstract'
+
+type StorageMode = 'plain' | 'readable' | 'compressed'
+
+/** The field that others read, and the one that holds the compressed form. */
+interface StoredText {
+  open: string
+  compressed: string
+}
+const ANNOTATION: StoredText = { open: ANNOTATION_FIELD, compressed: COMPRESSED_FIELD }
+const ABSTRACT: StoredText = { open: ABSTRACT_FIELD, compressed: ABSTRACT_COMPRESSED_FIELD }
+
+const ESCAPES: Record<string, string> = { '%': '%25', '{': '%7B', '}': '%7D' }
+
+/** Base64, which the writer of `.bib` files passes on as it is. */
+export const encodeCompressed = (text: string): string => LZString.compressToBase64(text)
+
+/** Readable for people and other programs; a stray brace can't break the file. */
+export const encodeReadable = (text: string): string => text.replace(/[%{}]/g, character => ESCAPES[character]!)
+
+/** A text that `encodeReadable` can't have made is one that somebody typed: it stands for itself. */
+export function decodeReadable(stored: string): string {
+  if (/[{}]|%(?!25|7B|7D)/.test(stored)) return stored
+  return stored.replace(/%(25|7B|7D)/g, escape => decodeURIComponent(escape))
+}
+
+function read(item: BibItem, { open, compressed }: StoredText): string {
+  const packed = item.stringValueOfField(compressed, false)
+  if (packed) return LZString.decompressFromBase64(packed) || ''
+  return decodeReadable(item.stringValueOfField(open, false) ?? '')
+}
+
+function write(item: BibItem, { open, compressed }: StoredText, text: string, mode: StorageMode): void {
+  const [used, other] = mode === 'compressed' ? [compressed, open] : [open, compressed]
+  if (text) {
+    const stored = mode === 'compressed' ? encodeCompressed(text) : mode === 'readable' ? encodeReadable(text) : text
+    item.setField(used, stored)
+  } else {
+    item.removeField(used)
+  }
+  item.removeField(other)
+}
+
+export const readAnnotation = (item: BibItem): string => read(item, ANNOTATION)
+
+export const writeAnnotation = (item: BibItem, text: string, mode: 'readable' | 'compressed'): void =>
+  write(item, ANNOTATION, text, mode)
+
+/** The entry's own abstract, else that of its crossref parent. */
+export function readAbstract(item: BibItem, inherit = true): string {
+  const own = read(item, ABSTRACT)
+  const parent = own || !inherit ? undefined : item.crossrefParent()
+  return parent ? read(parent, ABSTRACT) : own
+}
+
+export const writeAbstract = (item: BibItem, text: string, mode: StorageMode): void => write(item, ABSTRACT, text, mode)

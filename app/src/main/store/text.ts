@@ -1,0 +1,108 @@
+/**
+ * The library as text: what is saved, and what undo keeps. An entry's text is written once and kept until it changes.
+ */
+import type { BibItem } from '#core/model/item.ts'
+import { ENTRY_SEPARATOR, serializeAround, serializeEntry } from '#core/bibtex/write.ts'
+import type { DocumentState } from './state.ts'
+
+/** The text of a library in pieces that steps share. Joined, they are the whole file. */
+export interface LibraryText {
+  /** What stands before and after the entries. */
+  readonly head: string
+  readonly tail: string
+  /** The entries in library order: a changed one costs a step a page, and not a list of them all. */
+  readonly pages: readonly Page[]
+}
+
+type Page = readonly EntryText[]
+
+export interface EntryText {
+  readonly id: string
+  readonly text: string
+  /** The entry that has this text was read from it, and is what any other reading would give. */
+  wasRead: boolean
+}
+
+const PAGE_SIZE = 256
+
+/** The library as text. Only what changed since the last call is written anew. */
+export function libraryText(state: DocumentState): LibraryText {
+  const { library, upkeep } = state
+  const { items } = library
+  const { text: last, textStale } = upkeep
+  const { head, tail } = serializeAround(library)
+  if (!textStale.size && !upkeep.reordered && last.head === head && last.tail === tail) return last
+
+  for (const item of textStale) writeEntry(state, item)
+  let pages = [...last.pages]
+  if (upkeep.reordered) {
+    pages = inPages(items.map(item => upkeep.texts.get(item)!))
+  } else {
+    const places = textStale.size > 100 ? new Map(items.map((item, i) => [item, i])) : undefined
+    for (const item of textStale) {
+      const place = places?.get(item) ?? items.indexOf(item)
+      const number = Math.floor(place / PAGE_SIZE)
+      pages[number] = pages[number]!.with(place % PAGE_SIZE, upkeep.texts.get(item)!)
+    }
+  }
+  textStale.clear()
+  upkeep.reordered = false
+  // A head or tail that is equal but a text of its own would be kept once for each step.
+  upkeep.text = { head: head === last.head ? last.head : head, tail: tail === last.tail ? last.tail : tail, pages }
+  return upkeep.text
+}
+
+/** Writes some of the entries that the first snapshot needs. Answers whether there are more. */
+export function writeAhead(state: DocumentState): boolean {
+  const { textStale, reordered } = state.upkeep
+  let count = 0
+  if (reordered) {
+    for (const item of textStale) {
+      if (++count > PAGE_SIZE) return true
+      writeEntry(state, item)
+      textStale.delete(item)
+    }
+  }
+  return false
+}
+
+/**
+ * A file that this program wrote gives its own text again: then undo need not read any entry anew that didn't change.
+ */
+export function recognizeText(state: DocumentState, source: string): void {
+  if (wholeText(state) !== source) return
+  for (const entry of state.upkeep.text.pages.flat()) entry.wasRead = true
+}
+
+/** Undo takes entries of any size: only a file has to be one that BibTeX reads. */
+function writeEntry({ library, upkeep }: DocumentState, item: BibItem): void {
+  const text = serializeEntry(item, library.tmrlFiles, Infinity)
+  upkeep.texts.set(item, { id: item.id, text, wasRead: false })
+}
+
+function inPages(entries: readonly EntryText[]): Page[] {
+  const pages: Page[] = []
+  for (let i = 0; i < entries.length; i += PAGE_SIZE) pages.push(entries.slice(i, i + PAGE_SIZE))
+  return pages
+}
+
+export function wholeText(state: DocumentState): string {
+  const { head, pages, tail } = libraryText(state)
+  return joinText(head, pages.flat(), tail)
+}
+
+export function joinText(head: string, entries: readonly EntryText[], tail: string): string {
+  return head + entries.map(entry => entry.text).join(ENTRY_SEPARATOR) + tail
+}
+
+export function sameText(a: LibraryText, b: LibraryText): boolean {
+  const samePage = (page: Page, other: Page | undefined) =>
+    page === other || (page.length === other?.length && page.every((entry, i) => entry.text === other[i]!.text))
+  return (
+    a === b ||
+    (a.head === b.head &&
+      a.tail === b.tail &&
+      a.pages.length === b.pages.length &&
+      a.pages.every((page, i) => samePage(page, b.pages[i])))
+  )
+}

@@ -1,0 +1,80 @@
+// What a user can have done in the library window from the menu, the toolbar or a key, once: menu bar, toolbar and page
+// all read this table. The page's `library/menuCommands.ts` holds the deed of each, but for those that open a dialog.
+
+import type { TextKey } from './i18n.ts'
+
+interface Command {
+  /** The text of its menu item. */
+  label: TextKey
+  /** "Mod" is the Command key on a Mac, Control elsewhere. */
+  shortcut?: string
+  /** Works in a window without a library too. */
+  always?: true
+  /** Opens the dialog that is called like the command. */
+  dialog?: true
+}
+
+const define = <Name extends string>(commands: Record<Name, Command>) => commands
+
+const DIALOG_COMMANDS = define({
+  online: { label: 'menu.file.searchOnline', shortcut: 'Mod+Shift+O', dialog: true },
+  findReplace: { label: 'menu.edit.findReplace', shortcut: 'Mod+Alt+F', dialog: true },
+  findDuplicates: { label: 'menu.publication.findDuplicates', dialog: true },
+  findBrokenLinks: { label: 'menu.publication.findBrokenLinks', dialog: true },
+  editMacros: { label: 'menu.publication.macros', dialog: true },
+  scriptConsole: { label: 'menu.tools.scriptConsole', shortcut: 'Mod+Alt+J', dialog: true },
+  scanJournalCovers: { label: 'menu.tools.journalCovers', dialog: true },
+})
+
+const OTHER_COMMANDS = define({
+  newPublication: { label: 'menu.publication.new', shortcut: 'Mod+N' },
+  save: { label: 'menu.file.save', shortcut: 'Mod+S' },
+  importFile: { label: 'menu.file.importFile', shortcut: 'Mod+Shift+I' },
+  exportSelected: { label: 'menu.file.exportSelected' },
+  selectFromAux: { label: 'menu.file.selectFromAux' },
+  print: { label: 'menu.file.print', shortcut: 'Mod+P' },
+
+  selectIncomplete: { label: 'menu.edit.selectIncomplete' },
+  pastePublication: { label: 'menu.edit.pastePublication', shortcut: 'Mod+Shift+V' },
+  find: { label: 'menu.edit.find', shortcut: 'Mod+F' },
+  copyCiteKey: { label: 'menu.edit.copyCiteKey', shortcut: 'Mod+Alt+K' },
+  copyCitation: { label: 'menu.edit.copyCitation' },
+  copyRtf: { label: 'menu.edit.copyRtf', shortcut: 'Mod+Alt+R' },
+  copyBibtex: { label: 'menu.edit.copyBibtex', shortcut: 'Mod+Alt+B' },
+  copyCite: { label: 'menu.edit.copyCite', shortcut: 'Mod+Alt+C' },
+  copyRis: { label: 'menu.edit.copyAs.ris' },
+  copyMinimalBibtex: { label: 'menu.edit.copyAs.minimalBibtex' },
+  copyBibitem: { label: 'menu.edit.copyAs.bibitem' },
+
+  newWithCrossref: { label: 'menu.publication.newCrossref' },
+  editEntry: { label: 'menu.publication.edit', shortcut: 'Mod+E' },
+  duplicate: { label: 'menu.publication.duplicate', shortcut: 'Mod+Shift+D' },
+  delete: { label: 'menu.publication.delete' },
+  generateCiteKey: { label: 'menu.publication.generateCiteKey', shortcut: 'Mod+K' },
+  selectParent: { label: 'menu.publication.selectParent' },
+  addAttachment: { label: 'menu.publication.addAttachment' },
+  autoFile: { label: 'menu.publication.autoFile' },
+  consolidate: { label: 'menu.publication.consolidate' },
+  findOpenAccessPdf: { label: 'menu.publication.findOpenAccessPdf' },
+  ocrScannedPdfs: { label: 'menu.publication.ocrScannedPdfs' },
+
+  assistant: { label: 'menu.tools.assistant', shortcut: 'Mod+J' },
+  texPreview: { label: 'menu.tools.texPreview' },
+
+  toggleSidePanel: { label: 'menu.view.toggleSide', shortcut: 'Mod+Alt+S', always: true },
+  toggleBottomPanel: { label: 'menu.view.toggleBottom', shortcut: 'Mod+Shift+B', always: true },
+  sidePaneDetails: { label: 'panel.details', shortcut: 'Mod+Alt+1', always: true },
+  sidePaneAssistant: { label: 'panel.claude', shortcut: 'Mod+Alt+2', always: true },
+  bottomPaneAnnotation: { label: 'panel.annotation', shortcut: 'Mod+Alt+3', always: true },
+  bottomPaneTabbed: { label: 'panel.tabbed', shortcut: 'Mod+Alt+4', always: true },
+  bottomPaneTexPreview: { label: 'panel.texPreview', shortcut: 'Mod+Alt+5', always: true },
+  toggleTheme: { label: 'menu.view.toggleTheme', shortcut: 'Mod+Shift+L', always: true },
+})
+
+export const COMMANDS: Readonly<Record<MenuCommand, Command>> = { ...DIALOG_COMMANDS, ...OTHER_COMMANDS }
+
+/** A command that opens the dialog of its name. */
+export type DialogCommand = keyof typeof DIALOG_COMMANDS
+export type MenuCommand = DialogCommand | keyof typeof OTHER_COMMANDS
+
+export const opensDialog = (name: MenuCommand): name is DialogCommand => COMMANDS[name].dialog === true

@@ -1,0 +1,2 @@
+/** The message of whatever was thrown. */
+export const messageOf = (failure: unknown): string => (failure instanceof Error ? failure.message : String(failure))
