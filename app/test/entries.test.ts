@@ -55,6 +55,21 @@ test('only what the user changed is written', async () => {
   expect(text).not.toContain('{7}')
 })
 
+test('a new field gets a name that BibTeX reads', async () => {
+  const library = await openLibrary(program, '@misc{k, title = {T}}')
+  const page = await editEntry(library, 'k')
+  const name = page.getByPlaceholder('Field name')
+  await page.getByRole('button', { name: 'Add a field' }).click()
+  await page.keyboard.type('2nd Date')
+  await page.getByPlaceholder('Value').fill('2001')
+  await page.keyboard.press('Enter')
+  await page.getByText('“2nd-Date”').waitFor()
+  await name.fill('Access Date')
+  await name.press('Enter')
+  await name.waitFor({ state: 'detached' })
+  await saved(library, 'access-date = {2001}')
+})
+
 test('keywords typed in one go are all kept, in their place', async () => {
   const library = await openLibrary(program, '@note{k, title = {T}}')
   const page = await editEntry(library, 'k')

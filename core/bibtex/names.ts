@@ -1,7 +1,7 @@
 // Which names a `.bib` file can hold. A cite key with a comma or a stray brace would lose the entry's fields at the next
 // reading, so names that come from outside are tested before they are taken.
 
-import { parseAssignments, parseCiteKey, RESERVED_TYPES, scanBlocks } from './syntax.ts'
+import { parseEntry, RESERVED_TYPES, scanBlocks } from './syntax.ts'
 
 export type NameKind = 'citeKey' | 'type' | 'field' | 'macro'
 
@@ -12,7 +12,7 @@ const INTACT = 'intact'
 
 /** Whether the name is the same when it is written with a field after it and read again, and so is that field. */
 export function readsBack(kind: NameKind, name: string): boolean {
-  if (kind === 'type') return /^[\w-]+$/.test(name) && !RESERVED_TYPES.has(name.toLowerCase())
+  if (kind === 'type') return /^[\w.-]+$/.test(name) && !RESERVED_TYPES.has(name.toLowerCase())
   if (PLAIN_NAME.test(name)) return true
   if (name.includes('\r')) return false
 
@@ -23,10 +23,10 @@ export function readsBack(kind: NameKind, name: string): boolean {
   }[kind]
   const [block, ...others] = scanBlocks(`@misc{${entry}}`)
   if (!block || others.length) return false
-  const fields = parseAssignments(block.segments, 1)
+  const { citeKey, fields } = parseEntry(block.segments)
   const [lastName, lastValue] = fields.pop() ?? []
   if (lastName !== 'note' || lastValue !== INTACT) return false
-  if (kind === 'citeKey') return !fields.length && parseCiteKey(block.segments[0]!) === name
+  if (kind === 'citeKey') return !fields.length && citeKey === name
 
   const [[readName, value] = [], ...more] = fields
   if (readName !== name || more.length) return false

@@ -38,6 +38,7 @@ it.each([
   ['<dict><key>a</key>', 'Unexpected end of plist'],
   ['<array><b>a</b></array>', 'Unsupported plist element <b>'],
   ['<dict><string>a</string></dict>', 'Expected <key> in <dict>'],
+  ['<array>'.repeat(2700), 'Too many levels in plist'],
 ])('refuses %s', (xml, message) => expect(() => parsePlist(xml)).toThrow(message))
 
 it('writes groups whose names cannot break their comment', () => {

@@ -136,13 +136,17 @@ export function tokenize(xml: string): Token[] {
   return tokens
 }
 
+/** Other programs nest groups a few levels deep. What is nested without end could be read, but never written again. */
+const MAX_LEVELS = 500
+
 /** Throws when the document is malformed. Closing tags are not matched with their elements. */
 export function parsePlist(xml: string): PlistValue {
   const tokens = tokenize(xml)
   let next = 0
-  return tokens.length ? readValue() : []
+  return tokens.length ? readValue(1) : []
 
-  function readValue(): PlistValue {
+  function readValue(level: number): PlistValue {
+    if (level > MAX_LEVELS) throw new Error('Too many levels in plist')
     while (tokens[next]?.type === 'text') next++
     const token = tokens[next++]
     if (!token || token.type === 'text') throw new Error('Unexpected end of plist')
@@ -150,9 +154,9 @@ export function parsePlist(xml: string): PlistValue {
     const empty = token.type === 'empty'
     switch (token.name) {
       case 'dict':
-        return empty ? emptyDict() : readDict()
+        return empty ? emptyDict() : readDict(level + 1)
       case 'array':
-        return empty ? [] : readArray()
+        return empty ? [] : readArray(level + 1)
       case 'string':
         return unescapeXmlText(readText(empty))
       case 'integer':
@@ -172,7 +176,7 @@ export function parsePlist(xml: string): PlistValue {
     }
   }
 
-  function readDict(): PlistDict {
+  function readDict(level: number): PlistDict {
     const dict = emptyDict()
     while (next < tokens.length && !closes('dict')) {
       const token = tokens[next++]!
@@ -180,14 +184,14 @@ export function parsePlist(xml: string): PlistValue {
         throw new Error('Expected <key> in <dict>')
       }
       const key = unescapeXmlText(readText(token.type === 'empty'))
-      dict[key] = readValue()
+      dict[key] = readValue(level)
     }
     return dict
   }
 
-  function readArray(): PlistValue[] {
+  function readArray(level: number): PlistValue[] {
     const members: PlistValue[] = []
-    while (next < tokens.length && !closes('array')) members.push(readValue())
+    while (next < tokens.length && !closes('array')) members.push(readValue(level))
     return members
   }
 

@@ -1,6 +1,6 @@
 import { describe, expect, it } from 'vitest'
 import { macroNode, numberNode, stringNode } from '../model/values.ts'
-import { canonicalFieldName, parse } from './read.ts'
+import { canonicalFieldName, isBibText, parse } from './read.ts'
 
 /** Each entry as its type, its cite key and its fields. */
 function entries(text: string) {
@@ -24,7 +24,11 @@ describe('an entry', () => {
     ['a hyphen in its type', '@online-video{k, title = {A}}', 'online-video', 'k', { Title: 'A' }],
     ['nothing in it', '@misc{}', 'misc', '', {}],
     ['only a cite key', '@misc{k,}', 'misc', 'k', {}],
-    ['no cite key', '@misc{a = {A, B}, year = 1}', 'misc', 'a = {A, B}', { Year: '1' }],
+    ['no cite key', '@misc{\n a = {A, B}, year = 1}', 'misc', '', { A: 'A, B', Year: '1' }],
+    ['no comma after its key', '@misc{k\n a = "A", year = 1}', 'misc', 'k', { A: 'A', Year: '1' }],
+    ['"=" in its key', '@misc{a=b, year = 1}', 'misc', 'a=b', { Year: '1' }],
+    ['a blank before its type', '\n @ misc{k, a = {A}}', 'misc', 'k', { A: 'A' }],
+    ['a dot in its type', '\n@data.set{k, a = {A}}', 'data.set', 'k', { A: 'A' }],
     [
       'commas and "=" in values',
       '@misc{k, a = {x, y = z}, b = "x, y = z"}',
@@ -43,6 +47,13 @@ describe('an entry', () => {
       'misc',
       'k',
       { A: 'See @book{b, c = {d}}\n@book{f, g = {h}}\n', E: '1' },
+    ],
+    [
+      'code in a value',
+      '@misc{k, a = {x, y = "z"\n@b(c)\n@d.e("f", g = 1)\n@h{i}}, e = 1}',
+      'misc',
+      'k',
+      { A: 'x, y = "z"\n@b(c)\n@d.e("f", g = 1)\n@h{i}', E: '1' },
     ],
   ])('may have %s', (_, text, type, citeKey, fields) => {
     expect(entries(text)).toEqual([[type, citeKey, fields]])
@@ -88,6 +99,8 @@ describe('damaged text', () => {
     for (const text of ['@a{b, c = {d\n', '@a(b, c = "d {\n', '@comment{ {\n', '{\n@a{b, %}}\n', '@a{{b']) {
       parse(text.repeat(20_000) + '}'.repeat(1000))
     }
+    const chain = Array.from({ length: 12_500 }, (_, i) => `@string{m${i + 1} = m${i} # "x"}`).join('\n')
+    parse(`${chain}\n${chain}`)
     // A second or so. What is quadratic here takes minutes.
     expect(performance.now() - started).toBeLessThan(20_000)
   })
@@ -98,6 +111,7 @@ describe('the other blocks', () => {
     const { macroResolver } = parse('@string{a = "x"}@STRING(B = a # {y}, c = 1)@string{A = {z}}')
     expect(macroResolver.parent?.localMacroNames()).toEqual(['A', 'B', 'c'])
     expect(macroResolver.resolve('b')).toBe('zy')
+    expect(parse('@string{a = {x\n@b(c)}}').macroResolver.resolve('a')).toBe('x\n@b(c)')
     expect(() => parse('@string{jan = jan}')).toThrow('Defining macro "jan" would create a cycle')
   })
 
@@ -137,6 +151,11 @@ it('keeps two header lines, in which an address begins no entry', () => {
   )
   expect(header).toEqual({ createdFor: 'me@home (work) ', savedEncoding: 'UTF-8 ' })
   expect(items.map(item => item.citeKey)).toEqual(['k'])
+})
+
+it('tells a library from other text', () => {
+  expect(['', '% made by hand\n\n %%\n', 'x\n@misc{k}'].filter(text => !isBibText(text))).toEqual([])
+  expect(['Groceries', '% a\nTY  - JOUR\n', 'me@home.org'].filter(isBibText)).toEqual([])
 })
 
 it.each([

@@ -10,7 +10,7 @@ import { decodeTmrlFile, isTmrlFileBlob, TMRL_FILE_RE, tmrlFileKey } from './att
 import type { TmrlFilePlist } from './attachment.ts'
 import { groupKindForCommentText, parseGroup } from './plist.ts'
 import type { GroupRecord } from './plist.ts'
-import { parseAssignments, parseCiteKey, scanBlocks } from './syntax.ts'
+import { parseAssignments, parseEntry, scanBlocks } from './syntax.ts'
 import type { Block } from './syntax.ts'
 
 /** A `.bib` file in memory. Its owner changes it in place. */
@@ -19,8 +19,10 @@ export interface BibLibrary {
   items: BibItem[]
   /** The document tier; its parent holds the file's `@string` macros. */
   macroResolver: MacroResolver
-  /** `@preamble` and `@comment` blocks, whole. */
+  /** `@preamble` and `@comment` blocks, whole, and the text that opens the file or stands before such blocks. */
   preambles: string[]
+  /** The text that follows the last entry. */
+  ending?: string
   documentInfo?: DocumentInfo[]
   groups: GroupRecord[]
   header: BibHeader
@@ -39,45 +41,84 @@ export interface BibHeader {
   savedEncoding?: string
 }
 
-/** Throws for macros that are part of their own definition and for damaged group records, and for nothing else. */
-export function parse(text: string): BibLibrary {
+/**
+ * Throws for macros that are part of their own definition and for damaged group records, and for nothing else. Text that
+ * the program wrote itself `isWhole`: nothing in it is taken for damage.
+ */
+export function parse(text: string, isWhole = false): BibLibrary {
   const source = text.includes('\r') ? text.replace(/\r\n?/g, '\n') : text
   const library: BibLibrary = {
     items: [],
     macroResolver: MacroResolver.createStandardStack(),
     preambles: [],
     groups: [],
-    header: captureHeader(source),
+    header: {},
     tmrlFiles: new Map(),
   }
+  const { items, preambles } = library
   const fieldNames = new Map<string, string>()
-  for (const block of scanBlocks(source)) {
-    const handle = HANDLERS.get(block.type) ?? handleEntry
-    handle(library, block, fieldNames)
+  /** Places among the preambles of the texts that followed the last entry so far. */
+  const following = new Set<number>()
+  let opensFile = true
+  for (const block of scanBlocks(source, isWhole)) {
+    const text = textOf(block, library.header)
+    const handle = HANDLERS.get(block.type)
+    if (!handle) following.clear()
+    const goesWithEntry = !handle && !opensFile
+    if (text && !goesWithEntry) {
+      if (handle && items.length) following.add(preambles.length)
+      preambles.push(text.trimEnd())
+    }
+    if (handle) {
+      handle(library, block)
+    } else {
+      const item = readEntry(library, block, fieldNames)
+      if (goesWithEntry) item.comment = text
+      items.push(item)
+    }
+    opensFile = false
+  }
+  if (following.size) {
+    library.preambles = preambles.filter((_, place) => !following.has(place))
+    library.ending = preambles.filter((_, place) => following.has(place)).join('\n')
   }
   return library
 }
 
-function captureHeader(text: string): BibHeader {
-  const header: BibHeader = {}
-  const line = /%%[^\S\n]*(Created for|Saved with string encoding) ([^\n]*)/y
-  for (let at = text.indexOf('%%'); at !== -1; at = text.indexOf('%%', at + 2)) {
-    if (at > 0 && text[at - 1] !== '\n') continue
-    line.lastIndex = at
-    const [, label, value] = line.exec(text) ?? []
+/** The lines that begin every file of this program. Two of them say something that is kept. */
+const HEADER_LINES =
+  /^%% This BibTeX bibliography file was created using Tomarel\.(?:\n%% https?:.*)?\n?|^%%[^\S\n]*(Created for|Saved with string encoding) (.*)\n?/gm
+
+/** What people wrote before a block, and in it outside of its values. Ends with a line break, or with an empty line. */
+function textOf({ before, comments }: Block, header: BibHeader): string {
+  if (!comments.length && !/\S/.test(before)) return ''
+  const written = comments.length ? [before.trimEnd(), ...comments, ''].join('\n') : before
+  const text = written.replace(HEADER_LINES, (_, label?: string, value?: string) => {
     if (label === 'Created for') header.createdFor ??= value
     else if (label) header.savedEncoding ??= value
-  }
-  return header
+    return ''
+  })
+  const lines = text.trimEnd()
+  const endsWithEmptyLine = text.slice(lines.length).split('\n').length > 2
+  return lines && lines.replace(/^\s*\n/, '') + (endsWithEmptyLine ? '\n\n' : '\n')
 }
 
-type BlockHandler = (library: BibLibrary, block: Block, fieldNames: Map<string, string>) => void
+/** Whether the text can be a library: there is a block in it, or nothing but "%" lines. */
+export function isBibText(text: string): boolean {
+  const [first] = scanBlocks(text)
+  return !!first?.type || !/^[^\S\n]*[^%\s]/m.test(text)
+}
 
+type BlockHandler = (library: BibLibrary, block: Block) => void
+
+/** Blocks of all other types are entries. */
 const HANDLERS = new Map<string, BlockHandler>([
   ['string', handleString],
   ['preamble', handlePreamble],
   ['comment', handleComment],
   ['tomarel_info', handleDocumentInfo],
+  // The end of the file.
+  ['', () => {}],
 ])
 
 function handleString({ macroResolver }: BibLibrary, { segments }: Block): void {
@@ -102,22 +143,22 @@ function handleDocumentInfo(library: BibLibrary, { segments }: Block): void {
   library.documentInfo = parseAssignments(segments, 1).map(([key, value]) => ({ key, value }))
 }
 
-function handleEntry(library: BibLibrary, { type, segments }: Block, fieldNames: Map<string, string>): void {
-  const { items, macroResolver, tmrlFiles } = library
-  const fields = parseAssignments(segments, 1)
+function readEntry(library: BibLibrary, { type, segments }: Block, fieldNames: Map<string, string>): BibItem {
+  const { macroResolver, tmrlFiles } = library
+  const { citeKey, fields } = parseEntry(segments)
   for (const field of fields) {
     const [written] = field
     let name = fieldNames.get(written)
     if (name === undefined) fieldNames.set(written, (name = canonicalFieldName(written)))
     field[0] = name
   }
-  const item = createBibItem({ citeKey: parseCiteKey(segments[0]!), type, fields, macroResolver }, sharedTypeManager)
-  items.push(item)
+  const item = createBibItem({ citeKey, type, fields, macroResolver }, sharedTypeManager)
   for (const [name, value] of fields) {
     if (typeof value !== 'string' || !isTmrlFileBlob(value) || !TMRL_FILE_RE.test(name)) continue
     const record = value === item.rawValueOfField(name) && decodeTmrlFile(value)
     if (record) tmrlFiles.set(tmrlFileKey(item.id, name), record)
   }
+  return item
 }
 
 /** `date-added` → `Date-Added`: how the fields of a file are named. */

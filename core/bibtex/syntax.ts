@@ -1,5 +1,5 @@
-// The syntax of `.bib` files. A file is a row of blocks `@word{…}` or `@word(…)`; what stands between them is dropped.
-// Damaged blocks are read as far as they go.
+// The syntax of `.bib` files. A file is a row of blocks `@word{…}` or `@word(…)`, with any text between them. Damaged
+// blocks are read as far as they go.
 //
 // Two things nest: braces everywhere, and in a value the stretches between double quotes outside braces. Commas, "=",
 // "%" and parentheses count only outside of both. The text is walked by index; what is kept are slices of it.
@@ -9,12 +9,16 @@ import type { FieldValue, ValueNode } from '../model/values.ts'
 import { balanceBraces } from '../tex/tex.ts'
 
 export interface Block {
-  /** The word after the "@", in lower case. */
+  /** The text between the block before and this one. */
+  before: string
+  /** The word after the "@", in lower case. Empty for the end of the file, which is a block when text stands there. */
   type: string
   /** The text between the delimiters. */
   body: string
   /** The body cut at its commas; none for comments and preambles. */
   segments: Segment[]
+  /** From each "%" outside of values to the end of its line. */
+  comments: string[]
 }
 
 /** A cite key or `name = value`: a stretch of `text`, which is the whole source unless comments were taken out. */
@@ -28,6 +32,7 @@ export interface Segment {
 
 interface Body {
   segments: Segment[]
+  comments: string[]
   /** Where its closing delimiter is, or the "@" of the next entry, or the end of the text. */
   end: number
   closed: boolean
@@ -55,16 +60,21 @@ const TEXT_BLOCKS = new Set(['comment', 'preamble'])
 /** How many times the whole text may be searched in vain for the ends of blocks. Few files need one search. */
 const VAIN_SEARCHES = 20
 
-export function* scanBlocks(text: string): Generator<Block> {
-  const blockStart = /@([\w-]+)\s*([{(])/g
+/** Text that the program wrote itself is whole. Then nothing in a value is taken for the next entry. */
+export function* scanBlocks(text: string, isWhole = false): Generator<Block> {
+  const blockStart = new RegExp(String.raw`@[ \t]*(${WORD})\s*([{(])`, 'g')
+  const nextStart = isWhole ? () => text.length : finder(text, BLOCK_START)
+  const nextEntry = isWhole ? () => text.length : finder(text, WHOLE_ENTRY_START)
   let patience = VAIN_SEARCHES * text.length
-  let nextEntry = 0
   let scanned = 0
+  let lineStart = 0
+  let lineKnownTo = 0
   for (let match = blockStart.exec(text); match; match = blockStart.exec(text)) {
-    if (IN_HEADER_LINE.test(text.slice(scanned, match.index))) {
-      const lineEnd = text.indexOf('\n', match.index)
-      if (lineEnd === -1) return
-      scanned = blockStart.lastIndex = lineEnd
+    const lineEnd = text.slice(lineKnownTo, match.index).lastIndexOf('\n')
+    if (lineEnd !== -1) lineStart = lineKnownTo + lineEnd + 1
+    lineKnownTo = match.index
+    if (!beginsBlock(text, match, text.slice(lineStart, match.index))) {
+      blockStart.lastIndex = match.index + 1
       continue
     }
     const type = match[1]!.toLowerCase()
@@ -74,19 +84,36 @@ export function* scanBlocks(text: string): Generator<Block> {
     const start = blockStart.lastIndex
 
     // A body ends before the next entry, unless what looks like one is part of a comment or a value.
-    if (nextEntry < start) nextEntry = findNextEntryStart(text, start)
-    const upToEntry = text.slice(0, nextEntry)
+    const upToEntry = text.slice(0, isText ? nextStart(start) : nextEntry(start))
     let body = readBody(upToEntry, start, closer)
     const { closed, brokenOff } = body
     const isValue = brokenOff !== undefined && type !== 'string'
-    if (!closed && patience > 0 && (isText || (isValue && !holdsFields(upToEntry, brokenOff)))) {
+    const goesOn = isText || (isValue && (isWrittenHere(body) || !holdsFields(upToEntry, brokenOff)))
+    if (!closed && patience > 0 && goesOn) {
       const longer = readBody(text, start, closer)
       if (longer.closed && longer.brokenOff === undefined) body = longer
       else patience -= longer.end - start
     }
-    yield { type, body: text.slice(start, body.end), segments: body.segments }
-    scanned = blockStart.lastIndex = text.charCodeAt(body.end) === AT ? body.end : body.end + 1
+    const { segments, comments, end } = body
+    yield { before: text.slice(scanned, match.index), type, body: text.slice(start, end), segments, comments }
+    scanned = text.charCodeAt(end) === AT ? end : end + 1
+    blockStart.lastIndex = lineStart = lineKnownTo = scanned
   }
+  const before = text.slice(scanned)
+  if (/\S/.test(before)) yield { before, type: '', body: '', segments: [], comments: [] }
+}
+
+/** `line` is what stands before the "@" on its line. */
+function beginsBlock(text: string, { 0: start, 1: word = '', index }: RegExpExecArray, line: string): boolean {
+  if (!/\S/.test(line)) return true
+  // BibTeX knows no comments, so an entry in one counts. An address does not, nor an entry that is commented out whole.
+  if (/^\s*%/.test(line)) return !RESERVED_TYPES.has(word.toLowerCase()) && isAt(wholeEntryHere, text, index)
+  return /^@[\w-]+\s*[{(]$/.test(start)
+}
+
+/** Whether the fields stand on their lines as this program writes them, and then all of them do. */
+function isWrittenHere({ segments }: Body): boolean {
+  return segments.length > 1 && segments.every(({ text, start }, i) => i === 0 || text.startsWith('\n\t', start))
 }
 
 /** Whether the text of a value that breaks off has fields in it. If so the value lacks its end. */
@@ -104,40 +131,51 @@ function holdsFields(text: string, from: number): boolean {
   return others.some(segment => /^\s*[\w-]+\s*=\s*["{]/.test(segment.text.slice(segment.start, segment.end)))
 }
 
-/** An address there, as in `%% Created for me@home (work)`, begins no block: it would become an entry at every save. */
-const IN_HEADER_LINE = /(?:^|\n)%%[^\S\n]*(?:Created for|Saved with string encoding) [^\n]*$/
+/** What BibTeX takes as the type of an entry or the name of a field. */
+const WORD = String.raw`[^\s"#%'(),={}@]+`
+const BLOCK_START = new RegExp(String.raw`@(?<=^[ \t]*@)[ \t]*${WORD}\s*[{(]`, 'm')
 
-const ENTRY_START = /@(?<=^[ \t]*@)[\w-]+\s*[{(]/m
+/** `@word{key, name =`, or the same without the key. Lines of code begin with `@word(` too. */
+const WHOLE_ENTRY = String.raw`@[ \t]*${WORD}\s*\{(?:[^,{}"]*,\s*${WORD}\s*=|\s*${WORD}\s*=\s*["{])`
+const WHOLE_ENTRY_START = new RegExp(`(?<=^[ \t]*)${WHOLE_ENTRY}`, 'm')
 
-/** The next "@" that begins a block on a line of its own, or the end of the text. */
-function findNextEntryStart(text: string, from: number): number {
-  const search = new RegExp(ENTRY_START, 'gm')
-  search.lastIndex = from
-  return search.exec(text)?.index ?? text.length
+/** Finds the next place of the pattern for positions that only grow. */
+function finder(text: string, pattern: RegExp): (from: number) => number {
+  const search = new RegExp(pattern, 'gm')
+  let next = -1
+  return from => {
+    if (next < from) {
+      search.lastIndex = from
+      next = search.exec(text)?.index ?? text.length
+    }
+    return next
+  }
 }
 
-const entryHere = new RegExp(ENTRY_START, 'my')
+const blockStartHere = new RegExp(BLOCK_START, 'my')
+const wholeEntryHere = new RegExp(WHOLE_ENTRY, 'y')
 
-function isEntryStart(text: string, at: number): boolean {
-  entryHere.lastIndex = at
-  return entryHere.test(text)
+function isAt(pattern: RegExp, text: string, at: number): boolean {
+  pattern.lastIndex = at
+  return pattern.test(text)
 }
 
 function readTextBody(text: string, start: number, closer: number): Body {
   let parens = 0
   for (let i = start; i < text.length; i++) {
     const code = text.charCodeAt(i)
-    if (code === closer && parens === 0) return { segments: [], end: i, closed: true }
+    if (code === closer && parens === 0) return { segments: [], comments: [], end: i, closed: true }
     if (code === BRACE_OPEN) i = closingBrace(text, i)
     else if (closer === PAREN_CLOSE && code === PAREN_OPEN) parens++
     else if (closer === PAREN_CLOSE && code === PAREN_CLOSE) parens--
   }
-  return { segments: [], end: text.length, closed: false }
+  return { segments: [], comments: [], end: text.length, closed: false }
 }
 
 /** Without a `closer`, the body is the rest of the text. */
 function splitEntryBody(text: string, start: number, closer = 0): Body {
   const segments: Segment[] = []
+  const comments: string[] = []
   let from = start
   let equals = -1
   let parens = 0
@@ -190,6 +228,7 @@ function splitEntryBody(text: string, start: number, closer = 0): Body {
         uncommented += text.slice(copied, i)
         const lineEnd = text.indexOf('\n', i)
         copied = lineEnd === -1 ? text.length : lineEnd
+        comments.push(text.slice(i, copied))
         i = copied - 1
         break
       }
@@ -205,16 +244,16 @@ function splitEntryBody(text: string, start: number, closer = 0): Body {
         break
       case AT:
         // No name or value looks like this: the entry lacks its end.
-        ends = closer !== 0 && isEntryStart(text, i)
+        ends = closer !== 0 && isAt(blockStartHere, text, i)
         break
     }
     if (ends) {
       endSegment(i)
-      return { segments, end: i, closed: true, brokenOff }
+      return { segments, comments, end: i, closed: true, brokenOff }
     }
   }
   endSegment(text.length)
-  return { segments, end: text.length, closed: false, brokenOff }
+  return { segments, comments, end: text.length, closed: false, brokenOff }
 }
 
 /** Where the brace at `open` is closed, or the end of the text. */
@@ -244,9 +283,19 @@ function closingQuote(text: string, open: number, closer = 0): number {
 
 export type Assignment = [name: string, value: FieldValue]
 
-/** The cite key that begins a body. It may look like a field. */
-export function parseCiteKey({ text, start, end }: Segment): string {
-  return parseName(text, start, end)
+/**
+ * An entry's cite key and fields. The key may look like `a=b`, but with a value in braces or quotes the first piece is a
+ * field: some programs write entries without a key, or without the comma after it.
+ */
+export function parseEntry(segments: readonly Segment[]): { citeKey: string; fields: Assignment[] } {
+  const { text, start, equals, end } = segments[0]!
+  if (equals === -1 || !/^\s*["{]/.test(text.slice(equals + 1, end))) {
+    return { citeKey: parseName(text, start, end), fields: parseAssignments(segments, 1) }
+  }
+  const beforeEquals = text.slice(start, equals).trimEnd()
+  const nameStart = start + beforeEquals.search(/\s\S*$/) + 1
+  const first = { text, start: nameStart, equals, end }
+  return { citeKey: parseName(text, start, nameStart), fields: parseAssignments([first, ...segments.slice(1)]) }
 }
 
 /** A name that would break the block when it is written again loses what does it. */

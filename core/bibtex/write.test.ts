@@ -31,6 +31,7 @@ text @comment{Tomarel Static Groups{<array><dict><key>keys</key><string>b</strin
 
 %% Saved with string encoding UTF-8
 
+text
 @preamble{"p"}
 
 @tomarel_info{document_info,
@@ -69,12 +70,65 @@ text @comment{Tomarel Static Groups{<array><dict><key>keys</key><string>b</strin
     expect(rewritten(written)).toBe(written)
   })
 
+  it('keeps what people wrote between its blocks', () => {
+    const text = `% My library, me@home (work)
+
+%% Created for me
+@string{a = {A}} % journals
+@misc{first}
+% == Physics ==
+
+% @misc{old,
+%   title = {Old}}
+@misc{second, % checked
+  title = {T}}, loose
+@comment{c}
+% Local Variables:
+% End:
+`
+    const written = rewritten(text)
+    expect(written).toBe(`
+%% Created for me
+
+% My library, me@home (work)
+@comment{c}
+
+
+@string{a = {A}}
+
+
+ % journals
+@misc{first}
+
+% == Physics ==
+
+% @misc{old,
+%   title = {Old}}
+% checked
+@misc{second,
+	title = {T}}
+
+, loose
+% Local Variables:
+% End:
+`)
+    expect(rewritten(written)).toBe(written)
+  })
+
   it.each([
     ['nothing', '', ''],
     ['a preamble', '@preamble{"p"}', '@preamble{"p"}\n\n\n'],
     ['a preamble and an entry', '@preamble{"p"}@misc{a}', '@preamble{"p"}\n\n@misc{a}\n'],
     ['entries', '@misc{a}@misc{b}', '\n\n@misc{a}\n\n@misc{b}\n'],
   ])('with %s has these blank lines', (_, text, written) => expect(rewritten(text)).toBe(written))
+})
+
+it('writes a value that holds code and entries so that it is read whole', () => {
+  const value = 'x, y = "z"\n@misc{d, e = {f}}'
+  const library = parse('@misc{k, title = {T}}@misc{l}')
+  library.items[0]!.setField('abstract', value)
+  const [item] = parse(serialize(library)).items
+  expect([item!.rawValueOfField('abstract'), item!.rawValueOfField('title')]).toEqual([value, 'T'])
 })
 
 it.each([
@@ -96,6 +150,8 @@ describe('a value', () => {
     ['tmrl-url-1', 'http://x/a_b', 'http://x/a\\_b'],
     ['url', 'http://x/a_b', 'http://x/a_b'],
     ['crossref', 'smith_2001', 'smith_2001'],
+    ['adsurl', 'http://x/2004A&A', 'http://x/2004A&A'],
+    ['groups', 'R&D_1', 'R&D_1'],
     ['tmrl-file-1', 'no record } _', 'no record {\\textbraceright} _'],
   ])('of %s is written %s as %s', (field, value, written) => {
     const entry = item()

@@ -2,7 +2,7 @@
 // same text. The order is fixed: header, preambles and comments, document information, macros, entries, groups.
 //
 // An entry's text depends on the entry, its attached files and the field-type settings alone, so whoever writes often
-// can keep `serializeEntry`'s answers and join them between the two halves of `serializeAround`.
+// can keep `serializeEntry`'s answers and join them between the parts of `serializeAround`.
 
 import type { BibItem } from '../model/item.ts'
 import { sharedTypeManager } from '../model/types.ts'
@@ -28,25 +28,38 @@ export const ENTRY_SEPARATOR = '\n\n'
 
 /** The whole file. Throws for an entry with more than `maxFields` fields. */
 export function serialize(library: BibLibrary, maxFields = MAX_FIELDS): string {
-  const { head, tail } = serializeAround(library)
-  const entries = library.items.map(item => serializeEntry(item, library.tmrlFiles, maxFields))
-  return head + entries.join(ENTRY_SEPARATOR) + tail
+  const { front, head, ending, tail } = serializeAround(library)
+  const entries = library.items.map(item => item.comment + serializeEntry(item, library.tmrlFiles, maxFields))
+  return front + head + entries.join(ENTRY_SEPARATOR) + ending + tail
 }
 
-/** What stands before the first entry and after the last one. Nothing at all for an empty library. */
-export function serializeAround(library: BibLibrary): { head: string; tail: string } {
-  const { preambles, documentInfo, macroResolver, items } = library
+/** What stands around the entries of a file. In front and at the end it is what people wrote, and the header. */
+export interface Surroundings {
+  front: string
+  /** Document information and macros. */
+  head: string
+  ending: string
+  /** Groups. */
+  tail: string
+}
+
+/** Nothing at all for an empty library. */
+export function serializeAround(library: BibLibrary): Surroundings {
+  const { preambles, documentInfo, macroResolver, items, ending } = library
   const frontMatter = preambles.join('\n')
   const hasFrontMatter = frontMatter.trim() !== ''
   const information = documentInfo?.length ? buildDocumentInfo(documentInfo) : ''
   const macros = buildMacroString(macroResolver)
   const groups = GROUP_ORDER.flatMap(kind => library.groups.filter(group => group.kind === kind && groupHasData(group)))
-  if (!hasFrontMatter && !information && !macros && !items.length && !groups.length) return { head: '', tail: '' }
+  if (!hasFrontMatter && !information && !macros && !items.length && !ending && !groups.length) {
+    return { front: '', head: '', ending: '', tail: '' }
+  }
 
-  const head = buildHeader(library) + (hasFrontMatter ? `${frontMatter}\n\n` : '') + information + macros
   const followsFrontMatter = hasFrontMatter && !information && !macros
   return {
-    head: items.length && !followsFrontMatter ? head + ENTRY_SEPARATOR : head,
+    front: buildHeader(library) + (hasFrontMatter ? `${frontMatter}\n\n` : ''),
+    head: information + macros + (items.length && !followsFrontMatter ? ENTRY_SEPARATOR : ''),
+    ending: ending ? `\n\n${ending}` : '',
     tail: `${groups.map(serializeGroup).join('')}\n`,
   }
 }
@@ -88,10 +101,23 @@ export function serializeEntry(
     if (value === undefined || isEmpty(value)) continue
     lines.push(`${lowerCased} = ${renderFieldValue(name, value, item, tmrlFiles, sharedTypeManager)}`)
   }
-  if (lines.length - 1 > maxFields) {
-    throw new Error(`Too many fields for item with cite key "${item.citeKey}" (BibTeX 98-field limit)`)
-  }
+  if (lines.length - 1 > maxFields) throw new Error(tooManyFields(item))
   return `${lines.join(',\n\t')}}`
+}
+
+/** Whether the entry can be saved with so many fields more. */
+export function hasRoom(item: BibItem, added = 0): boolean {
+  const names = item.fieldNames()
+  if (names.length + added <= MAX_FIELDS) return true
+  return names.filter(name => !isEmpty(item.rawValueOfField(name))).length + added <= MAX_FIELDS
+}
+
+export function checkRoom(item: BibItem, added: number): void {
+  if (!hasRoom(item, added)) throw new Error(tooManyFields(item))
+}
+
+export function tooManyFields({ citeKey }: BibItem): string {
+  return `Too many fields for item with cite key "${citeKey}" (BibTeX 98-field limit)`
 }
 
 /** White space alone is something. */

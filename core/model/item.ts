@@ -111,6 +111,8 @@ function usualName(key: string): string {
 
 export class BibItem {
   readonly typeManager: TypeManager
+  /** The lines before the entry in its file, with the last line break: people order their libraries with them. */
+  comment = ''
   #id: string
   #citeKey: string
   #type: string

@@ -109,8 +109,10 @@ const noteFields = lowerCased(['Annote', 'Abstract', 'Rss-Description'])
 const numericFields = lowerCased(['Year', 'Volume', 'Number', 'Pages'])
 const titleFields = lowerCased(['Title', 'Chapter', 'Pages', 'BibTeX Type'])
 const containerFields = lowerCased(['Title', 'Booktitle', 'Journal', 'Volume', 'Series', 'BibTeX Type'])
-/** Their text is sought letter by letter among cite keys and files. */
-const literalFields = lowerCased(['Crossref', 'Xref', 'Xdata', 'Entryset', 'Related', 'Ids', 'File', 'Local-File'])
+/** Other programs, and this one, seek their text letter by letter: cite keys, files, identifiers, groups. */
+const literalFields = lowerCased(
+  words('Crossref Xref Xdata Entryset Related Ids File Local-File Pdf Bibsource Eprint Slaccitation Options Groups'),
+)
 
 /** No use for groups: nearly every entry has its own value. */
 const ungroupedFields =
@@ -247,7 +249,8 @@ export class TypeManager {
   /** Is the field's text TeX in the file? Links, cite keys, file names and notes are written as they are. */
   shouldTeXifyField(field: string): boolean {
     const key = fieldKey(field)
-    return !(this.#url.has(key) || this.#citation.has(key) || noteFields.has(key) || literalFields.has(key))
+    const isLink = key.endsWith('url') || this.#url.has(key)
+    return !(isLink || this.#citation.has(key) || noteFields.has(key) || literalFields.has(key))
   }
 
   /** The user's own entry types, in place of those given before. */

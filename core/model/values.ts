@@ -328,6 +328,9 @@ export class MacroResolver implements MacroLookup {
     const pending = macrosIn(value)
     // Only a macro that others use can close a longer circle; long chains are defined bottom up.
     if (!this.#used.has(key)) return pending.includes(key)
+    // Nor does one that uses nothing new, as when a chain stands in the file twice.
+    const usedBefore = new Set(macrosIn(this.#definitions.get(key)?.value ?? ''))
+    if (pending.every(name => usedBefore.has(name))) return false
     const seen = new Set<string>()
     for (let name = pending.pop(); name !== undefined; name = pending.pop()) {
       if (name === key) return true

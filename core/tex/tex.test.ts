@@ -11,7 +11,7 @@ describe('texify', () => {
     ['decomposed letters', 'e\u0301 A\u030a', "{\\'e} {\\AA}"],
     ['dots of i and j', 'íĵį', "{\\'\\i}{\\^\\j}{\\k i}"],
     ['what TeX has no short form for', 'ấ ơ 日本 😀 \u0301', 'ấ ơ 日本 😀 \u0301'],
-    ['an unpaired dollar sign makes the rest maths', 'a_b $ c_d', 'a\\_b $ c_d'],
+    ['an unpaired dollar sign is text', '$x_1$ $100 & 5%', '$x_1$ \\$100 \\& 5\\%'],
     ['an escaped dollar sign is no maths', '\\$5 a_b', '\\$5 a\\_b'],
     ['signs in and outside maths', '±2 $x±y$ $3° ± 1$', '$\\pm$2 $x\\pm y$ $3\\,^{\\circ} \\pm 1$'],
     ['display maths and formulas side by side', '$$a_b$$ c_d $e_f$$g_h$ i_j', '$$a_b$$ c\\_d $e_f$$g_h$ i\\_j'],
@@ -39,6 +39,11 @@ describe('texify', () => {
     }
     expect(converted).toBeGreaterThan(250)
   })
+})
+
+test('thousands of open commands do not hold texify up', { timeout: 5000 }, () => {
+  const tex = '\\cite[\\['.repeat(100_000)
+  expect(texify(`&${tex}`) === `\\&${tex}`).toBe(true)
 })
 
 describe('detexify', () => {

@@ -128,13 +128,13 @@ export const END_OF_MATHS = new Map([
 ])
 
 /** Commands whose first argument is an address, a key or maths: it works only as typed. */
-const LITERAL_COMMAND = /\\(?:ensuremath|url|href|nolinkurl|path|cite[a-z]*\*?(?:\[[^\]]*\])*)\s*\{/y
+const LITERAL_COMMAND = /\\(?:ensuremath|url|href|nolinkurl|path|cite[a-z]*\*?(?:\[[^\]]{0,1000}\]){0,2})\s*\{/y
 
-const TO_TEXIFY = /[&%#_\u0080-\uffff]/
+const TO_TEXIFY = /[&%#_$\u0080-\uffff]/
 
 /**
  * Writes characters as TeX and escapes `&`, `%`, `#` and `_`, which stay as typed in maths and addresses.
- * A `$` begins or ends maths and is never escaped; unpaired, it makes the rest of the text maths.
+ * A `$` begins or ends maths; one without a partner, as in "The $100 laptop", is text and escaped too.
  */
 export function texify(text: string): string {
   if (!TO_TEXIFY.test(text)) return text
@@ -142,6 +142,8 @@ export function texify(text: string): string {
   let tex = ''
   let copied = 0
   let endOfMaths = ''
+  /** Ends of maths that no longer come. */
+  const missing = new Set<string>()
   for (let i = 0; i < source.length; i++) {
     const code = source.charCodeAt(i)
     if (code === 0x5c /* \ */ || code === 0x24 /* $ */) {
@@ -153,12 +155,19 @@ export function texify(text: string): string {
         }
       } else {
         const opening = code === 0x24 && source[i + 1] !== '$' ? '$' : source.slice(i, i + 2)
-        endOfMaths = END_OF_MATHS.get(opening) ?? ''
-        if (endOfMaths) {
-          i += opening.length - 1
-          continue
+        const end = END_OF_MATHS.get(opening)
+        if (end && !missing.has(end)) {
+          if (hasEndOfMaths(source, i + opening.length, end)) {
+            endOfMaths = end
+            i += opening.length - 1
+            continue
+          }
+          missing.add(end)
         }
-        if (code === 0x5c) {
+        if (code === 0x24) {
+          tex += source.slice(copied, i) + '\\'
+          copied = i
+        } else {
           LITERAL_COMMAND.lastIndex = i
           if (LITERAL_COMMAND.test(source)) {
             i = endOfArgument(source, LITERAL_COMMAND.lastIndex)
@@ -183,6 +192,14 @@ export function texify(text: string): string {
     }
   }
   return tex + source.slice(copied)
+}
+
+function hasEndOfMaths(text: string, start: number, end: string): boolean {
+  for (let i = start; i < text.length; i++) {
+    if (text.startsWith(end, i)) return true
+    if (text.charCodeAt(i) === 0x5c) i++
+  }
+  return false
 }
 
 /** Where the braces that opened just before `start` close; the end of the text when they don't. */

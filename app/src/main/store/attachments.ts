@@ -6,6 +6,7 @@ import { constants, copyFileSync, existsSync, mkdirSync, renameSync, rmSync } fr
 import { basename, dirname, extname, join, parse, resolve } from 'node:path'
 import { TMRL_FILE_RE } from '#core/bibtex/attachment.ts'
 import type { TmrlFilePlist } from '#core/bibtex/attachment.ts'
+import { checkRoom } from '#core/bibtex/write.ts'
 import { filingPath } from '#core/formats/format.ts'
 import type { BibItem } from '#core/model/item.ts'
 import type { AutoFileResult, BrokenLink, ConsolidateResult, EditOutcome } from '#core/shared/contract.ts'
@@ -35,6 +36,7 @@ export function addAttachments(
 ): EditOutcome {
   snapshot(state)
   const item = itemOf(state, itemId)
+  checkRoom(item, paths.length)
   let number = nextTmrlFileIndex(item)
   for (const path of paths) setAttachment(state.library, item, `Tmrl-File-${number++}`, recordOf(state, path))
   const { autoFileOnAdd, rezazuFolder } = context.settings

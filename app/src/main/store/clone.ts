@@ -52,7 +52,7 @@ export function cloneDocument(
   }
   if (!filesTo) throw new Error('No folder was given for the cloned attachments.')
 
-  const library = parse(serializeDocument(state))
+  const library = parse(serializeDocument(state), true)
   // A file that can't be copied is linked where it is.
   for (const { item, field, record } of rebasedAttachments(library, documentFolder(state.path), undefined)) {
     setAttachment(library, item, field, record)

@@ -5,7 +5,7 @@
 import { readFileSync } from 'node:fs'
 import { basename, resolve } from 'node:path'
 import { setImmediate, setTimeout } from 'node:timers/promises'
-import { parse } from '#core/bibtex/read.ts'
+import { isBibText, parse } from '#core/bibtex/read.ts'
 import type { BibItem } from '#core/model/item.ts'
 import type {
   AutoFileResult,
@@ -93,6 +93,11 @@ export class DocumentStore implements StoreContext {
     const file = resolve(path)
     const stamp = saving.fileStamp(file)
     const { text, encoding, hadBom } = decodeBib(readFileSync(file))
+    if (!isBibText(text)) {
+      throw new Error(
+        `“${basename(file)}” is not a BibTeX library. What it lists can be added to one with File > Import.`,
+      )
+    }
     const state = createState(parse(text), nextDocumentId(), file)
     Object.assign(state, { encoding, hadBom })
     saving.restamp(state, stamp)

@@ -51,6 +51,26 @@ test('a command is one undo step under its name and answers the entry as it is n
   expect(idsOf(state)).toEqual([])
 })
 
+test('a new field needs a name that BibTeX reads and room; those that are there can be changed', () => {
+  const fields = Array.from({ length: 95 }, (_, i) => `f${i} = 1`)
+  const state = open(`@misc{a, Access Date = {x}, 2nd = {y}, ${fields.join()}} @misc{b}`)
+  for (const field of ['Access Date', '2nd']) {
+    edit(state, 0, { kind: 'setField', field, value: 'z' })
+    expect(() => edit(state, 1, { kind: 'setField', field, value: 'z' })).toThrow(`“${field}”`)
+  }
+  const before = serializeDocument(state)
+  expect(() => edit(state, 0, { kind: 'setField', field: 'Note', value: 'z' })).toThrow('Too many fields')
+  const batch = { kind: 'setField', field: 'Note', value: 'z' } as const
+  expect(() => batchEdit(state, context(), idsOf(state).reverse(), batch)).toThrow('Too many fields')
+  edit(state, 1, { kind: 'setField', field: 'Note', value: 'z' })
+  const [primaryId, other] = idsOf(state) as [string, string]
+  const merge: EditCommand = { kind: 'mergeEntries', primaryId, otherIds: [other] }
+  expect(() => applyEdit(state, context(), merge)).toThrow('Too many fields')
+  undo(state)
+  undo(state)
+  expect(serializeDocument(state)).toBe(before)
+})
+
 test('names that the file cannot hold are refused before anything changes', () => {
   const state = open('@misc{a, title = {A}}')
   const before = serializeDocument(state)

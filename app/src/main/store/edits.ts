@@ -5,8 +5,10 @@
 import { tmrlFileKey } from '#core/bibtex/attachment.ts'
 import { readsBack } from '#core/bibtex/names.ts'
 import type { NameKind } from '#core/bibtex/names.ts'
+import { checkRoom } from '#core/bibtex/write.ts'
 import { generateCiteKey } from '#core/formats/unique.ts'
 import { COLOR_FIELD, labelIndexToColorField } from '#core/model/colors.ts'
+import { isFieldName } from '#core/model/fieldName.ts'
 import { createBibItem } from '#core/model/item.ts'
 import type { BibItem, BibItemInit } from '#core/model/item.ts'
 import { splitList } from '#core/model/lists.ts'
@@ -16,7 +18,7 @@ import { makeAuthor, splitNameList } from '#core/names/person.ts'
 import type { BatchOp, BatchOutcome, EditCommand, EditOutcome, MacroRow } from '#core/shared/contract.ts'
 import { DEFAULT_SETTINGS } from '#core/shared/settings.ts'
 import { toDisplay } from '#core/tex/display.ts'
-import { keywordsOf, writeField } from './fields.ts'
+import { keywordsOf, otherForm, writeField } from './fields.ts'
 import { doMerge } from './findMerge.ts'
 import { ABSTRACT_FIELD, ANNOTATION_FIELD, writeAbstract, writeAnnotation } from './noteFields.ts'
 import { addItems, fileTier, itemForCiteKey, itemOf, itemsWithCrossref, removeItems } from './state.ts'
@@ -49,7 +51,7 @@ function carryOut(state: DocumentState, context: StoreContext, command: EditComm
   switch (command.kind) {
     case 'setField': {
       const item = itemOf(state, command.itemId)
-      if (command.value) checkName('field', command.field)
+      if (command.value) checkField([item], command.field)
       writeText(state, context, item, command.field, command.value)
       return item
     }
@@ -113,6 +115,20 @@ const NAMES: Record<NameKind, string> = {
 /** Throws for a name that would damage the file or come back as another one. */
 export function checkName(kind: NameKind, name: string): void {
   if (!readsBack(kind, name)) throw new Error(`“${name}” can't be ${NAMES[kind]}.`)
+}
+
+/**
+ * Throws for a field that one of the entries can't take: BibTeX refuses its name or has no room for it. A field that an
+ * entry has already can be changed, whatever its name.
+ */
+function checkField(items: readonly BibItem[], field: string): void {
+  checkName('field', field)
+  const other = otherForm(field)
+  for (const item of items) {
+    if (item.rawValueOfField(field) || (other && item.rawValueOfField(other))) continue
+    if (!isFieldName(field)) throw new Error(`BibTeX can't read a field named “${field}”.`)
+    checkRoom(item, 1)
+  }
 }
 
 /** Sets a field to what somebody wrote: a note or an abstract takes the form that the settings give it. */
@@ -230,7 +246,7 @@ function knownItems(state: DocumentState, itemIds: readonly string[]): BibItem[]
 function changeAll(state: DocumentState, context: StoreContext, items: BibItem[], op: BatchOp): number {
   switch (op.kind) {
     case 'setField':
-      if (op.value) checkName('field', op.field)
+      if (op.value) checkField(items, op.field)
       for (const item of items) writeField(state, item, op.field, op.value)
       return items.length
     case 'addKeyword':
@@ -238,6 +254,7 @@ function changeAll(state: DocumentState, context: StoreContext, items: BibItem[]
       const isGiven = (keyword: string) => comparedKeyword(keyword) === comparedKeyword(op.keyword)
       const adds = op.kind === 'addKeyword'
       const changing = items.filter(item => keywordsOf(item).some(isGiven) !== adds)
+      if (adds) checkField(changing, 'Keywords')
       for (const item of changing) {
         const others = keywordsOf(item).filter(keyword => !isGiven(keyword))
         writeField(state, item, 'Keywords', [...others, ...(adds ? [op.keyword] : [])].join(', '))
@@ -268,6 +285,7 @@ export function setItemColor(
   snapshot(state, 'Color Label')
   const items = knownItems(state, itemIds)
   const color = colorIndex && colorIndex > 0 ? labelIndexToColorField(colorIndex) : ''
+  if (color) checkField(items, COLOR_FIELD)
   for (const item of items) writeField(state, item, COLOR_FIELD, color)
   if (items.length) state.dirty = true
   return { dirty: state.dirty, count: items.length }
@@ -331,8 +349,8 @@ export function agentBatchSetField(
   citeKeys?: readonly string[],
 ): { count: number } {
   snapshot(state, EDIT_LABELS.setField)
-  if (value) checkName('field', field)
   const items = targetItems(state, citeKeys)
+  if (value) checkField(items, field)
   for (const item of items) writeText(state, context, item, field, value)
   if (items.length) state.dirty = true
   return { count: items.length }

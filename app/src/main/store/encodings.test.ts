@@ -11,6 +11,12 @@ test.each([
   ['the header by a common name', bytes(header('ISO-8859-2'), 0xb9), 'latin2', 'š'],
   ['no header', bytes('x', 0x93, 0xe9), 'windows1252', 'x“é'],
   ['a header that the bytes contradict', bytes(header('EUC-JP'), 0xe9), 'windows1252', 'é'],
+  [
+    'most of the bytes, and reads the others too',
+    bytes('Größe für “Öl”', 0x94, 0xe9, 0x81, 0xc3),
+    'utf8',
+    'für “Öl””é\x81Ã',
+  ],
   ['bytes that Windows lacks', bytes('x', 0x81, 0xe9), 'latin1', 'x\x81é'],
 ])('finds the encoding by %s', (_, file, encoding, end) => {
   const decoded = decodeBib(file)

@@ -56,7 +56,7 @@ export function encodingLabel(id: string): string {
 export function decodeBib(bytes: Buffer): DecodedBib {
   const marked = SUPPORTED_ENCODINGS.find(({ id }) => hasMark(bytes, id))
   if (marked) return decodeBibAs(bytes, marked.id)
-  if (isUtf8(bytes)) return decodeBibAs(bytes, 'utf8')
+  if (isUtf8(bytes) || isMostlyUtf8(bytes)) return decodeBibAs(bytes, 'utf8')
   for (const id of [encodingOfHeader(bytes), 'windows1252']) {
     const decoded = id && decodeBibAs(bytes, id)
     if (decoded && !decoded.text.includes('\uFFFD')) return decoded
@@ -64,12 +64,33 @@ export function decodeBib(bytes: Buffer): DecodedBib {
   return decodeBibAs(bytes, 'latin1')
 }
 
-/** Bytes that are not valid in the encoding become U+FFFD. */
+/** Bytes that are not valid in the encoding become U+FFFD, in UTF-8 what they are in Windows Latin 1. */
 export function decodeBibAs(bytes: Buffer, encoding: string): DecodedBib {
   const { id } = optionOf(encoding)
   const hadBom = hasMark(bytes, id)
   const content = hadBom ? bytes.subarray(BYTE_ORDER_MARKS[id]!.length) : bytes
-  return { text: iconv.decode(content, id, { stripBOM: false }), encoding: id, hadBom }
+  const isDamaged = id === 'utf8' && !isUtf8(content)
+  const text = isDamaged ? decodeDamagedUtf8(content) : iconv.decode(content, id, { stripBOM: false })
+  return { text, encoding: id, hadBom }
+}
+
+/** The non-ASCII characters of UTF-8 as the group, or one byte that is part of none. Each byte is a character here. */
+const UTF8_OR_STRAY =
+  /((?:[\xc2-\xdf]|\xe0[\xa0-\xbf]|\xed[\x80-\x9f]|[\xe1-\xec\xee\xef][\x80-\xbf]|(?:\xf0[\x90-\xbf]|[\xf1-\xf3][\x80-\xbf]|\xf4[\x80-\x8f])[\x80-\xbf])[\x80-\xbf])|[\x80-\xff]/g
+
+/** Whether it is a file in UTF-8 into which a few bytes of another encoding were pasted. */
+function isMostlyUtf8(bytes: Buffer): boolean {
+  let balance = 0
+  for (const [, character] of bytes.toString('latin1').matchAll(UTF8_OR_STRAY)) balance += character ? 1 : -1
+  return balance > 0
+}
+
+function decodeDamagedUtf8(bytes: Buffer): string {
+  return bytes.toString('latin1').replace(UTF8_OR_STRAY, (found, character?: string) => {
+    if (character) return Buffer.from(character, 'latin1').toString()
+    const stray = iconv.decode(Buffer.from(found, 'latin1'), 'windows1252')
+    return stray === '\uFFFD' ? found : stray
+  })
 }
 
 /** UTF-16 is always marked: nothing else in the file would tell it. */

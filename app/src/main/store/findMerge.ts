@@ -1,5 +1,6 @@
 /** Find and replace, the search for duplicates, and merging several entries into one. */
 import { tmrlFileKey, TMRL_FILE_RE } from '#core/bibtex/attachment.ts'
+import { checkRoom } from '#core/bibtex/write.ts'
 import { equivalenceKey, itemsEquivalent } from '#core/model/equivalence.ts'
 import type { BibItem } from '#core/model/item.ts'
 import { fieldKey, sharedTypeManager } from '#core/model/types.ts'
@@ -133,12 +134,24 @@ export function doMerge(state: DocumentState, primaryId: string, otherIds: reado
   const primary = itemOf(state, primaryId)
   const others = new Set(otherIds.flatMap(id => state.itemsById.get(id) ?? []))
   others.delete(primary)
+  checkMergedRoom(primary, others)
   for (const other of others) {
     mergeFields(primary, other)
     mergeAttachments(state, primary, other)
   }
   removeItems(state, others)
   return primary
+}
+
+/** Throws when the entry would have more fields than can be saved. Attached files are all kept, of other fields one. */
+function checkMergedRoom(primary: BibItem, others: Iterable<BibItem>): void {
+  const moving = [...others].flatMap(item => item.fieldNames().filter(field => item.stringValueOfField(field).trim()))
+  const files = moving.filter(field => TMRL_FILE_RE.test(field))
+  const missing = new Set(
+    moving.map(fieldKey).filter(field => !TMRL_FILE_RE.test(field) && !primary.rawValueOfField(field)),
+  )
+  const added = missing.size + files.length
+  if (added) checkRoom(primary, added)
 }
 
 function mergeFields(primary: BibItem, other: BibItem): void {

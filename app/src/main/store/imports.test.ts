@@ -44,6 +44,13 @@ test('pasted entries get cite keys that nobody has', () => {
   expect(keysOf(id)).toEqual(['Alpha'])
 })
 
+test('an entry with more fields than BibTeX reads is left out', () => {
+  const id = open()
+  const fields = Array.from({ length: 98 }, (_, i) => `f${i} = 1`)
+  const { addedIds, warnings } = store.importBibtexText(id, `@misc{big, ${fields.join()}} @misc{small}`)
+  expect([keysOf(id), addedIds.length, warnings]).toEqual([['small'], 1, [expect.stringContaining('"big"')]])
+})
+
 test('pasted text keeps its meaning without its macros', () => {
   const id = open('@string{ieee = "IEEE"} @string{acm = "A Company"}')
   const pasted = `@string{acm = "ACM"} @string{ieee = "IEEE"}

@@ -9,6 +9,8 @@ import { TMRL_FILE_RE } from '#core/bibtex/attachment.ts'
 import { readsBack } from '#core/bibtex/names.ts'
 import { parse } from '#core/bibtex/read.ts'
 import type { BibLibrary } from '#core/bibtex/read.ts'
+import { checkRoom, hasRoom, tooManyFields } from '#core/bibtex/write.ts'
+import { typedFieldName } from '#core/model/fieldName.ts'
 import { createBibItem } from '#core/model/item.ts'
 import type { BibItem } from '#core/model/item.ts'
 import { sharedTypeManager } from '#core/model/types.ts'
@@ -47,11 +49,14 @@ function entryFrom(
   provisionalKey = 'imported',
 ): BibItem {
   const type = entryType || 'misc'
-  const given = Object.entries(fields).filter(([, text]) => text)
+  const given = Object.entries(fields)
+    .filter(([, text]) => text)
+    .map(([name, text]) => [typedFieldName(name), text] as const)
   checkName('type', type)
   for (const [name] of given) checkName('field', name)
   const citeKey = uniqueCiteKey(state, provisionalKey)
   const item = createBibItem({ type, citeKey, fields: given }, sharedTypeManager)
+  checkRoom(item, 0)
   for (const [name, text] of given) if (TMRL_FILE_RE.test(name)) writeField(state, item, name, text)
   nameByFormat(state, context, item)
   return item
@@ -87,9 +92,15 @@ function addParsedRecords(
   return resultOf(state, added, nothingFound)
 }
 
-function resultOf(state: DocumentState, added: readonly BibItem[], nothingFound: string): ImportResult {
+function resultOf(
+  state: DocumentState,
+  added: readonly BibItem[],
+  nothingFound: string,
+  leftOut: string[] = [],
+): ImportResult {
   if (added.length) state.dirty = true
-  return { dirty: state.dirty, addedIds: added.map(({ id }) => id), warnings: added.length ? [] : [nothingFound] }
+  const warnings = added.length || leftOut.length ? leftOut : [nothingFound]
+  return { dirty: state.dirty, addedIds: added.map(({ id }) => id), warnings }
 }
 
 /** `folder` is where the paths of attached files start from. Those of text without a file start from the library's. */
@@ -111,14 +122,17 @@ export function importBibtexText(
   }
   for (const [key, record] of source.tmrlFiles) state.library.tmrlFiles.set(key, record)
 
-  for (const item of source.items) {
+  const added = source.items.filter(item => hasRoom(item))
+  const tooLarge = source.items.filter(item => !hasRoom(item))
+  for (const item of added) {
+    item.comment = ''
     settleMacros(item, source.macroResolver, state.library.macroResolver)
     const { citeKey } = item
     if (citeKey && readsBack('citeKey', citeKey)) item.setCiteKey(uniqueCiteKey(state, citeKey))
     else nameByFormat(state, context, item)
     addItems(state, [item])
   }
-  return resultOf(state, source.items, 'No BibTeX entries found in the pasted text.')
+  return resultOf(state, added, 'No BibTeX entries found in the pasted text.', tooLarge.map(tooManyFields))
 }
 
 /** The text's own macros stay behind: a reference that would mean something else in the document becomes its text. */

@@ -49,6 +49,56 @@ test('writes the library, keeps the old file as the backup and leaves nothing el
   expect(store.diskChangedSinceLoad(documentId)).toBe(false)
 })
 
+test('a library kept by hand changes in one field only', () => {
+  const old = `% Reading list of the group
+% Contact: me@home (work)
+
+@string{aj = "Astronomical Journal"}
+
+% ---- Stars ----
+@article{huang, author = {Huang, Yé}, journal = aj, adsurl = {http://x/2004A&A_1}, groups = {R&D; a_b}, year = 2004}
+
+@comment{other-meta: groups: 0 All;}
+% ---- Unsorted ----
+@book(lee, title = "The $100 laptop & 5%", note = {old})
+% End of the list
+`
+  const { documentId, item, path } = open('a.bib', old)
+  item.setField('Year', '2005')
+  store.saveDocument(documentId)
+  const text = readFileSync(path, 'utf8')
+  expect(text.split('\n').slice(2).join('\n')).toBe(`% Reading list of the group
+% Contact: me@home (work)
+@comment{other-meta: groups: 0 All;}
+
+
+@string{aj = {Astronomical Journal}}
+
+
+% ---- Stars ----
+@article{huang,
+	adsurl = {http://x/2004A&A_1},
+	author = {Huang, Y{\\'e}},
+	groups = {R&D; a_b},
+	journal = aj,
+	year = {2005}}
+
+% ---- Unsorted ----
+@book{lee,
+	note = {old},
+	title = {The \\$100 laptop \\& 5\\%}}
+
+% End of the list
+`)
+  store.saveDocument(store.openFile(path).documentId)
+  expect(readFileSync(path, 'utf8')).toBe(text)
+})
+
+test('another text file is not opened as an empty library', () => {
+  expect(() => open('notes.txt', 'Groceries\n')).toThrow('“notes.txt”')
+  expect(store.openDocumentIds()).toEqual([])
+})
+
 test('a link stays a link, and the file behind it keeps its mode', () => {
   mkdirSync(join(folder, 'real'))
   const real = join(folder, 'real', 'r.bib')

@@ -123,7 +123,11 @@ export function createState(library: BibLibrary, documentId: string, path = ''):
       citeKeys: new TakenKeys(key => state.upkeep.byCiteKey.get(key).length > 0),
       byCrossref: new KeyedEntries(),
       kept: new Map(),
-      text: { head: '', tail: '', pages: [] },
+      text: {
+        around: { front: '', head: '', ending: '', tail: '' },
+        kept: { header: library.header, preambles: [] },
+        pages: [],
+      },
       texts: new Map(),
       textStale: new Set(),
       reordered: false,

@@ -2,23 +2,29 @@
  * The library as text: what is saved, and what undo keeps. An entry's text is written once and kept until it changes.
  */
 import type { BibItem } from '#core/model/item.ts'
+import type { BibLibrary } from '#core/bibtex/read.ts'
 import { ENTRY_SEPARATOR, serializeAround, serializeEntry } from '#core/bibtex/write.ts'
+import type { Surroundings } from '#core/bibtex/write.ts'
 import type { DocumentState } from './state.ts'
 
 /** The text of a library in pieces that steps share. Joined, they are the whole file. */
 export interface LibraryText {
-  /** What stands before and after the entries. */
-  readonly head: string
-  readonly tail: string
+  readonly around: Surroundings
+  /** What is never read again, since it means something only where it stood in its file. */
+  readonly kept: Kept
   /** The entries in library order: a changed one costs a step a page, and not a list of them all. */
   readonly pages: readonly Page[]
 }
+
+type Kept = Pick<BibLibrary, 'header' | 'preambles' | 'ending'>
 
 type Page = readonly EntryText[]
 
 export interface EntryText {
   readonly id: string
   readonly text: string
+  /** Where the entry begins in it, after its comment. */
+  readonly start: number
   /** The entry that has this text was read from it, and is what any other reading would give. */
   wasRead: boolean
 }
@@ -30,8 +36,13 @@ export function libraryText(state: DocumentState): LibraryText {
   const { library, upkeep } = state
   const { items } = library
   const { text: last, textStale } = upkeep
-  const { head, tail } = serializeAround(library)
-  if (!textStale.size && !upkeep.reordered && last.head === head && last.tail === tail) return last
+  const around = serializeAround(library)
+  // A part that is equal but a text of its own would be kept once for each step.
+  for (const part of ['front', 'head', 'ending', 'tail'] as const) {
+    if (around[part] === last.around[part]) around[part] = last.around[part]
+  }
+  const sameAround = isSameAround(around, last.around)
+  if (!textStale.size && !upkeep.reordered && sameAround) return last
 
   for (const item of textStale) writeEntry(state, item)
   let pages = [...last.pages]
@@ -47,9 +58,12 @@ export function libraryText(state: DocumentState): LibraryText {
   }
   textStale.clear()
   upkeep.reordered = false
-  // A head or tail that is equal but a text of its own would be kept once for each step.
-  upkeep.text = { head: head === last.head ? last.head : head, tail: tail === last.tail ? last.tail : tail, pages }
+  upkeep.text = sameAround ? { ...last, pages } : { around, kept: copyOfKept(library), pages }
   return upkeep.text
+}
+
+export function copyOfKept({ header, preambles, ending }: Kept): Kept {
+  return { header: { ...header }, preambles: [...preambles], ending }
 }
 
 /** Writes some of the entries that the first snapshot needs. Answers whether there are more. */
@@ -76,8 +90,8 @@ export function recognizeText(state: DocumentState, source: string): void {
 
 /** Undo takes entries of any size: only a file has to be one that BibTeX reads. */
 function writeEntry({ library, upkeep }: DocumentState, item: BibItem): void {
-  const text = serializeEntry(item, library.tmrlFiles, Infinity)
-  upkeep.texts.set(item, { id: item.id, text, wasRead: false })
+  const text = item.comment + serializeEntry(item, library.tmrlFiles, Infinity)
+  upkeep.texts.set(item, { id: item.id, text, start: item.comment.length, wasRead: false })
 }
 
 function inPages(entries: readonly EntryText[]): Page[] {
@@ -87,12 +101,16 @@ function inPages(entries: readonly EntryText[]): Page[] {
 }
 
 export function wholeText(state: DocumentState): string {
-  const { head, pages, tail } = libraryText(state)
-  return joinText(head, pages.flat(), tail)
+  const { around, pages } = libraryText(state)
+  return joinText(around, pages.flat())
 }
 
-export function joinText(head: string, entries: readonly EntryText[], tail: string): string {
-  return head + entries.map(entry => entry.text).join(ENTRY_SEPARATOR) + tail
+export function joinText({ front, head, ending, tail }: Surroundings, entries: readonly EntryText[]): string {
+  return front + head + entries.map(entry => entry.text).join(ENTRY_SEPARATOR) + ending + tail
+}
+
+function isSameAround(a: Surroundings, b: Surroundings): boolean {
+  return a === b || (a.front === b.front && a.head === b.head && a.ending === b.ending && a.tail === b.tail)
 }
 
 export function sameText(a: LibraryText, b: LibraryText): boolean {
@@ -100,8 +118,7 @@ export function sameText(a: LibraryText, b: LibraryText): boolean {
     page === other || (page.length === other?.length && page.every((entry, i) => entry.text === other[i]!.text))
   return (
     a === b ||
-    (a.head === b.head &&
-      a.tail === b.tail &&
+    (isSameAround(a.around, b.around) &&
       a.pages.length === b.pages.length &&
       a.pages.every((page, i) => samePage(page, b.pages[i])))
   )

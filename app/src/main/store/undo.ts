@@ -7,12 +7,13 @@ import { BOOKTITLE_DUP_TYPES } from '#core/model/item.ts'
 import type { BibItem } from '#core/model/item.ts'
 import { parse } from '#core/bibtex/read.ts'
 import type { BibLibrary } from '#core/bibtex/read.ts'
+import { ENTRY_SEPARATOR } from '#core/bibtex/write.ts'
 import { tmrlFileKey } from '#core/bibtex/attachment.ts'
 import type { UndoState } from '#core/shared/contract.ts'
 import { documentFolder, rebasedAttachments, setAttachment } from './entryFiles.ts'
 import { nextDocumentId, replaceLibrary } from './state.ts'
 import type { DocumentState } from './state.ts'
-import { joinText, libraryText, sameText, type EntryText, type LibraryText } from './text.ts'
+import { copyOfKept, joinText, libraryText, sameText, type EntryText, type LibraryText } from './text.ts'
 
 interface UndoStep {
   label: string
@@ -117,11 +118,19 @@ function restore(state: DocumentState, { text, folder }: UndoStep): void {
   })
   const staying = present.map((item, i) => (entries[i]!.wasRead ? item : undefined))
   // The same text is found by the same words, unless a macro in it changed.
-  const indexed = text.head === state.upkeep.text.head ? present.filter(item => item && !searchStale.has(item.id)) : []
+  const indexed =
+    text.around.head === state.upkeep.text.around.head ? present.filter(item => item && !searchStale.has(item.id)) : []
   const changed = entries.filter((_, i) => !staying[i])
-  const library = parse(joinText(text.head, changed, text.tail))
+  const { head, tail } = text.around
+  const source = head + changed.map(entry => entry.text.slice(entry.start)).join(ENTRY_SEPARATOR) + tail
+  const library = parse(source, true)
   if (library.items.length === changed.length) {
-    library.items.forEach((item, i) => giveId(item, changed[i]!.id, library))
+    Object.assign(library, copyOfKept(text.kept))
+    library.items.forEach((item, i) => {
+      const entry = changed[i]!
+      item.comment = entry.text.slice(0, entry.start)
+      giveId(item, entry.id, library)
+    })
     const read = library.items.values()
     library.items = staying.map(item => (item ? keepItem(item, state.library, library) : read.next().value!))
     nextDocumentId()
@@ -130,7 +139,7 @@ function restore(state: DocumentState, { text, folder }: UndoStep): void {
     for (const item of indexed) if (item) searchStale.delete(item.id)
   } else {
     // An entry reads as more than one or as none: the ids no longer tell which is which.
-    rebuildFromText(state, joinText(text.head, entries, text.tail))
+    rebuildFromText(state, joinText(text.around, entries), true)
   }
   for (const { item, field, record } of rebasedAttachments(state.library, folder, documentFolder(state.path))) {
     setAttachment(state.library, item, field, record)
@@ -139,8 +148,8 @@ function restore(state: DocumentState, { text, folder }: UndoStep): void {
 }
 
 /** Replaces all that is known of the document by what the text reads as. Its entries get new item ids. */
-export function rebuildFromText(state: DocumentState, text: string): void {
-  const library = parse(text)
+export function rebuildFromText(state: DocumentState, text: string, isWhole = false): void {
+  const library = parse(text, isWhole)
   nextDocumentId()
   replaceLibrary(state, library)
 }
@@ -181,6 +190,7 @@ function rememberText({ library, upkeep }: DocumentState, text: LibraryText, ent
     entry.wasRead = true
     upkeep.texts.set(item, entry)
     // Reading gives a paper without a booktitle one.
-    if (BOOKTITLE_DUP_TYPES.has(item.type) && !entry.text.includes('\tbooktitle = ')) upkeep.textStale.add(item)
+    if (BOOKTITLE_DUP_TYPES.has(item.type) && !entry.text.includes('\tbooktitle = ', entry.start))
+      upkeep.textStale.add(item)
   })
 }

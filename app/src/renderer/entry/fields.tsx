@@ -13,6 +13,7 @@ import {
 } from 'react'
 import { splitGroupFieldValue } from '#core/groups/conditions.ts'
 import { fieldKindOf } from '#core/model/fieldKind.ts'
+import { isFieldName, typedFieldName } from '#core/model/fieldName.ts'
 import type { FieldKind, FieldView } from '#core/shared/contract.ts'
 import { Icon } from '../parts/icons.tsx'
 import { useStore, useT } from '../state/store.ts'
@@ -352,7 +353,7 @@ export function TokenInput({
   )
 }
 
-/** Adds one field. It closes when the focus leaves it, and then sends what was entered. */
+/** Adds one field. It closes when the focus leaves it, and then sends what was entered, unless BibTeX refuses the name. */
 export function NewFieldRow({ itemId, onDone }: { itemId: string; onDone: () => void }) {
   const t = useT()
   const edit = useStore(state => state.edit)
@@ -363,13 +364,17 @@ export function NewFieldRow({ itemId, onDone }: { itemId: string; onDone: () => 
   // Removing the focused input blurs it once more.
   const finished = useRef(false)
   const kind = fieldEditorKind(name)
+  const field = typedFieldName(name)
+  const refused = field !== '' && !isFieldName(field)
 
   const finish = (send: boolean) => {
     if (finished.current) return
-    finished.current = true
-    const field = name.trim()
     // Without a value there is nothing to add; sent, it would remove a field of this name.
-    if (send && field && latest.current) void edit({ kind: 'setField', itemId, field, value: latest.current })
+    const adds = send && field !== '' && latest.current !== ''
+    if (adds) void edit({ kind: 'setField', itemId, field, value: latest.current })
+    // The answer says what is wrong with the name, and the row stays for another one.
+    if (adds && refused) return
+    finished.current = true
     onDone()
   }
   const onKeyDown = (event: KeyboardEvent) => {
@@ -395,8 +400,9 @@ export function NewFieldRow({ itemId, onDone }: { itemId: string; onDone: () => 
   return (
     <div className="tq-field tq-field--new" onBlur={onBlur} onKeyDown={onKeyDown}>
       <input
-        className="tq-input"
+        className={`tq-input${refused ? ' tq-input--warn' : ''}`}
         autoFocus
+        aria-invalid={refused}
         placeholder={t('detail.fieldNamePlaceholder')}
         aria-label={t('detail.fieldNamePlaceholder')}
         value={name}
