@@ -163,7 +163,8 @@ export function removeTeX(text: string): string {
 }
 
 export function collapseWhitespace(text: string): string {
-  return text.replace(/\s+/g, ' ').trim()
+  // Single blanks, which is nearly all of them, stay untouched: every row of a list passes here.
+  return text.replace(/ \s+|[^\S ]\s*/g, ' ').trim()
 }
 
 const CRC_TABLE = Uint32Array.from({ length: 256 }, (_, index) => {

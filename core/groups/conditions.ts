@@ -5,8 +5,7 @@ import type { BibItem, LinkedFile } from '../model/item.ts'
 import { GROUP_SEPARATOR, splitList } from '../model/lists.ts'
 import type { TypeManager } from '../model/types.ts'
 import { authorsEquivalent, makeAuthor } from '../names/person.ts'
-import { toDisplay } from '../tex/display.ts'
-import { texify } from '../tex/tex.ts'
+import { asReopened, toDisplay } from '../tex/display.ts'
 
 export const StringComparison = {
   GroupContain: 0,
@@ -121,7 +120,7 @@ export class Condition {
     this.key = key
     this.comparison = comparison
     this.value = value
-    this.#readable = value && !toDisplay(value) ? text => text : asReopened
+    this.#readable = value && !toDisplay(value).trim() ? text => text : asReopened
     this.#sought = this.#readable(value)
   }
 
@@ -199,11 +198,6 @@ export class Condition {
       (end === undefined || date === undefined || date < end)
     )
   }
-}
-
-/** Text as people read it once it was saved: `–` and `’` come back from the file as `--` and `'`. */
-function asReopened(text: string): string {
-  return toDisplay(texify(text))
 }
 
 /** Values that are more than text are equal or not; they contain nothing. */

@@ -41,20 +41,21 @@ test('authors and keywords are groups, however they are written', () => {
   const library = parse(String.raw`
     @misc{1, author = {M{\"u}ller, Jos{\'e} and Zed, A.}, keywords = {AI; {\"A}pfel}}
     @misc{2, author = {José Müller and {Bosch GmbH}}, keywords = {ai, {}, vision: new}}
-    @misc{3, title = {None}}`)
-  const [first, second] = library.items.map(item => item.id)
+    @misc{3, title = {None}, author = {Jos\'e M\"{u}ller}}`)
+  const [first, second, third] = library.items.map(item => item.id)
   const { nodes, members } = buildCategoryGroups(library, 'doc-1')
   expect(nodes.map(({ kind, name, count, parentId }) => [kind, name, count, parentId])).toEqual([
-    ['category', 'Authors', 2, undefined],
-    ['author', '{Bosch GmbH}', 1, 'doc-1:cat:authors'],
+    ['category', 'Authors', 3, undefined],
     ['author', 'A. Zed', 1, 'doc-1:cat:authors'],
-    ['author', 'José Müller', 2, 'doc-1:cat:authors'],
+    ['author', 'Bosch GmbH', 1, 'doc-1:cat:authors'],
+    ['author', 'José Müller', 3, 'doc-1:cat:authors'],
     ['category', 'Keywords', 2, undefined],
     ['category', 'AI', 2, 'doc-1:cat:keywords'],
     ['category', 'Äpfel', 1, 'doc-1:cat:keywords'],
     ['category', 'vision: new', 1, 'doc-1:cat:keywords'],
   ])
   expect(nodes.at(-1)?.id).toBe('doc-1:cat:keywords:2')
-  expect(members.get('doc-1:cat:authors:2')).toEqual(new Set([first, second]))
+  expect(nodes.map(({ storedName }) => storedName).filter(Boolean)).toEqual(['{Bosch GmbH}'])
+  expect(members.get('doc-1:cat:authors:2')).toEqual(new Set([first, second, third]))
   expect(buildCategoryGroups({ items: [] }, 'doc-1').nodes).toEqual([])
 })

@@ -5,6 +5,7 @@ import { isPlistInteger } from '../bibtex/plist.ts'
 import type { GroupDict, GroupKind, PlistValue } from '../bibtex/plist.ts'
 import type { BibItem } from '../model/item.ts'
 import { splitList } from '../model/lists.ts'
+import type { PersonName } from '../names/person.ts'
 import type { ConditionSpec, GroupNode } from '../shared/contract.ts'
 import { toDisplay } from '../tex/display.ts'
 import { Condition, Conjunction, Filter } from './conditions.ts'
@@ -146,19 +147,29 @@ interface Categories {
 interface Category {
   key: string
   name: string
+  storedName?: string
 }
 
-/** An author's name keeps its braces: whoever renames the author hands it back to be read as a name. */
 export function categoriesOfItem(item: BibItem): Categories {
-  const authors = item.authors().map(person => ({
-    key: toDisplay(person.normalizedName).trim(),
-    name: person.displayName,
-  }))
+  const authors = item.authors().map(categoryOfPerson)
   const keywords = splitKeywords(item.stringValueOfField('Keywords', true))
   return {
     authors: authors.filter(author => author.key),
     keywords: keywords.map(name => ({ key: name.toLowerCase(), name })),
   }
+}
+
+/** By person, since a library names the same ones over and over. */
+const categoriesOfPeople = new WeakMap<PersonName, Category>()
+
+function categoryOfPerson(person: PersonName): Category {
+  let category = categoriesOfPeople.get(person)
+  if (!category) {
+    const { displayName, shownName: name } = person
+    category = { key: name.normalize(), name, ...(displayName !== name && { storedName: displayName }) }
+    categoriesOfPeople.set(person, category)
+  }
+  return category
 }
 
 /** The keywords as people read them. */
@@ -177,14 +188,14 @@ function section(
   items: readonly (Categories & { id: string })[],
   categoriesOf: (item: Categories) => Category[],
 ): { node: GroupNode; itemIds: string[] }[] {
-  const groups = new Map<string, { name: string; itemIds: string[] }>()
+  const groups = new Map<string, Omit<Category, 'key'> & { itemIds: string[] }>()
   const all: string[] = []
   for (const item of items) {
     const categories = categoriesOf(item)
     if (categories.length) all.push(item.id)
-    for (const { key, name } of categories) {
+    for (const { key, ...names } of categories) {
       const group = groups.get(key)
-      if (!group) groups.set(key, { name, itemIds: [item.id] })
+      if (!group) groups.set(key, { ...names, itemIds: [item.id] })
       else if (group.itemIds.at(-1) !== item.id) group.itemIds.push(item.id)
     }
   }
@@ -192,8 +203,8 @@ function section(
   const sorted = [...groups.values()].sort((a, b) => collator.compare(a.name, b.name))
   return [
     { node: { id, kind: 'category', name: title, count: all.length }, itemIds: all },
-    ...sorted.map(({ name, itemIds }, position) => ({
-      node: { id: `${id}:${position}`, kind, name, count: itemIds.length, parentId: id },
+    ...sorted.map(({ itemIds, ...names }, position) => ({
+      node: { id: `${id}:${position}`, kind, ...names, count: itemIds.length, parentId: id },
       itemIds,
     })),
   ]

@@ -18,6 +18,7 @@ describe('the same work', () => {
   test.each<[string, Fields, Fields, boolean]>([
     ['article', { Title: 'T', Abstract: 'x' }, { Title: 'T', 'Tmrl-Color': '1', 'Local-Url': '/a' }, true],
     ['article', { Title: 'T' }, { Title: 't' }, false],
+    ['article', { Title: 'Gr{\\"o}{\\ss}e -- und\n  {Ma\\ss}' }, { Title: 'Größe – und Maß' }, true],
     ['article', { Keywords: 'a' }, {}, false],
     ['article', { Journal: complexValue([macroNode('jacm')]) }, { Journal: 'Journal of the ACM' }, true],
     ['article', names, { Author: 'Jan Müller and Alder, Ann and others' }, true],
@@ -44,6 +45,10 @@ describe('buckets', () => {
 
   test('hold what may be the same', () => {
     expect(key('article', { Title: 'T', Note: 'x' })).toBe(key('ARTICLE', { Title: 'T' }))
+    const typed = { Title: 'Größe’s “Maß”', Author: 'Müller, Jan' }
+    expect(key('article', typed)).toBe(
+      key('article', { Title: "Gr{\\\"o}{\\ss}e's ``Maß''", Author: 'Jan M{\\"u}ller' }),
+    )
     expect(key('article', { Title: 'T' })).not.toBe(key('article', { Title: 'U' }))
     expect(key('article', { Title: 'T' })).not.toBe(key('article', { Journal: 'T' }))
   })

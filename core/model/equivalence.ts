@@ -1,7 +1,9 @@
 // Are two entries the same work? `equivalenceKey` sorts a library into buckets, cheaply; within one, `itemsEquivalent`
 // compares what matters for the entry's type.
 
+import { collapseWhitespace } from '../formats/sanitize.ts'
 import { authorsEquivalent } from '../names/person.ts'
+import { asReopened } from '../tex/display.ts'
 import { COLOR_FIELD } from './colors.ts'
 import { type BibItem, FieldNames, isEmptyValue } from './item.ts'
 import { fieldKey, type TypeManager } from './types.ts'
@@ -15,12 +17,16 @@ export function itemsEquivalent(a: BibItem, b: BibItem, typeManager: TypeManager
   for (const field of gatherKeys(a, b, typeManager)) {
     const same = typeManager.isPersonField(field)
       ? personFieldsEquivalent(a, b, field)
-      : a.stringValueOfField(field) === b.stringValueOfField(field)
+      : comparedText(a, field) === comparedText(b, field)
     if (!same) return false
   }
   const [crossrefA, crossrefB] = [a, b].map(item => item.stringValueOfField(FieldNames.Crossref).toLowerCase())
   return crossrefA === crossrefB || (isEmptyValue(crossrefA) && isEmptyValue(crossrefB))
 }
+
+/** Typed, imported or read from a file, where it is written in TeX and over several lines, a text is the same. */
+const comparedText = (item: BibItem, field: string): string =>
+  collapseWhitespace(asReopened(item.stringValueOfField(field)))
 
 /** The lower-cased names of the fields to compare: those of the type, or all where the type lists none. */
 export function gatherKeys(a: BibItem, b: BibItem, typeManager: TypeManager): Set<string> {
@@ -38,7 +44,7 @@ export function gatherKeys(a: BibItem, b: BibItem, typeManager: TypeManager): Se
 export function personFieldsEquivalent(a: BibItem, b: BibItem, field: string): boolean {
   const peopleA = a.peopleForField(field)
   const peopleB = b.peopleForField(field)
-  if (peopleA.length !== peopleB.length) return a.stringValueOfField(field) === b.stringValueOfField(field)
+  if (peopleA.length !== peopleB.length) return comparedText(a, field) === comparedText(b, field)
   return peopleA.every((person, i) => authorsEquivalent(person, peopleB[i]!))
 }
 
@@ -52,9 +58,16 @@ export function equivalenceHash(item: BibItem, typeManager: TypeManager): number
   let factor = 1
   for (const field of hashedFields(item, typeManager)) {
     factor = Math.imul(factor, 31)
-    hash += Math.imul(factor, stringHash(item.stringValueOfField(field)))
+    const text = typeManager.isPersonField(field) ? lastNames(item, field) : comparedText(item, field)
+    hash += Math.imul(factor, stringHash(text))
   }
   return hash >>> 0
+}
+
+/** The same in whatever order the names are written. */
+function lastNames(item: BibItem, field: string): string {
+  const people = item.peopleForField(field)
+  return people.map(person => person.fuzzyName).join('\n')
 }
 
 /**

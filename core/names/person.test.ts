@@ -36,6 +36,8 @@ describe('the parts of a name', () => {
     [', Jan Piet', 'Jan Piet|||'],
     ['van der Berg, Jr., Jan', 'Jan|van der|Berg|Jr.'],
     ['Berg, Jr., Jan, Piet', 'Jan Piet||Berg|Jr.'],
+    ['D.~E.~Knuth', 'D. E.||Knuth|'],
+    ['Jos\\~ao Fran\\c cois \\O rsted', 'Jos\\~ao Fran\\c cois||\\O rsted|'],
   ])('%s', (name, parts) => {
     const { first, von, last, jr } = parseName(name)
     expect([first, von, last, jr].join('|')).toBe(parts)
@@ -66,6 +68,7 @@ test('the forms of a name', () => {
 test.each([
   ['M{\\"u}ller, Jos{\\\'e}', 'José Müller', true],
   ['MÜLLER, josé', 'José Maria Müller', true],
+  ['M{\\"{u}}ller, Jos\\\'e', 'José Müller', true],
   ['J. Müller', 'José Müller', false],
   ['Müller', 'José Müller', false],
   ['{O}Brien', "O'Brien", true],

@@ -2,7 +2,8 @@
 // `First von Last`, `von Last, First` or `von Last, Jr, First`; braces protect what must not be split.
 
 import { collapseWhitespace } from '../formats/sanitize.ts'
-import { detexify } from '../tex/tex.ts'
+import { toDisplay } from '../tex/display.ts'
+import { detexify, followsCommand } from '../tex/tex.ts'
 
 /** One person, and the forms of the name that lists, cite keys and comparisons need. Immutable, so that it is shared. */
 export class PersonName {
@@ -14,6 +15,7 @@ export class PersonName {
   readonly jr: string
   #firstNames: readonly string[] | undefined
   #fuzzyName: string | undefined
+  #shownName: string | undefined
 
   constructor(originalName: string) {
     const { first, von, last, jr } = parseName(originalName)
@@ -42,6 +44,11 @@ export class PersonName {
   /** `name` without TeX; braces remain. */
   get displayName(): string {
     return detexify(this.name)
+  }
+
+  /** `name` as lists show it: without TeX and braces. */
+  get shownName(): string {
+    return (this.#shownName ??= toDisplay(this.name).trim())
   }
 
   /** `berg jan-willem` */
@@ -162,13 +169,20 @@ export function tokenizeName(name: string): { tokens: string[]; commaTokens: num
     if (code === 0x7b /* { */) depth++
     else if (code === 0x7d /* } */) depth--
     const comma = code === 0x2c && depth === 0
-    if (comma || (isBlank(code) && depth === 0) || i === name.length) {
+    if (comma || (depth === 0 && partsWords(name, i)) || i === name.length) {
       if (i > start) tokens.push(name.slice(start, i))
       start = i + 1
       if (comma && commaTokens.length < MAX_COMMAS) commaTokens.push(tokens.length - 1)
     }
   }
   return { tokens, commaTokens: commaTokens.filter(before => before < tokens.length - 1) }
+}
+
+/** Blanks and `~` do, but not the blank that ends a command, as in `\O rsted`, and not the accent `\~`. */
+function partsWords(name: string, position: number): boolean {
+  const code = name.charCodeAt(position)
+  const isEscaped = name[position - 1] === '\\'
+  return code === 0x7e /* ~ */ ? !isEscaped : isBlank(code) && (isEscaped || !followsCommand(name, position))
 }
 
 export function parseName(name: string): NameParts {

@@ -137,7 +137,7 @@ export interface FieldView {
 export interface FileRef {
   kind: 'file' | 'url'
   displayName: string
-  /** Absolute path of a managed attachment; otherwise as written in the entry. */
+  /** Absolute path of a managed attachment; otherwise the path or address that the entry has. */
   url: string
   /** The field that holds a managed attachment. */
   field?: string
@@ -260,6 +260,8 @@ export interface GroupNode {
   id: string
   kind: GroupKind
   name: string
+  /** An author's name with the braces that keep it in one piece, where it has any: renaming starts from it. */
+  storedName?: string
   count: number
   parentId?: string
 }

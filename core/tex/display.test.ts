@@ -8,6 +8,8 @@ test.each([
   ['$$x_{12}$$ $a^{2}$$b^{2}$ {C}', '$$x_{12}$$ $a^{2}$$b^{2}$ C'],
   ['only \\$ {X}', 'only $ {X}'],
   ['The \\emph{Homo sapiens} of {\\it Sch{\\"o}nau} \\item', 'The Homo sapiens of Schönau \\item'],
+  ["``Addison--Wesley'' --- Newton's~`law' $f''(x)--y$", "“Addison–Wesley” — Newton's `law' $f''(x)--y$"],
+  ['\\url{http://x/~a--b\\_c} \\href{http://y}{{T}ext} \\cite{a--b}', 'http://x/~a--b_c Text \\cite{a--b}'],
   ['$\\mbox{a}$ {B}', '$\\mbox{a}$ B'],
   ['\\[a_{1}$\\] {B} \\(c^{2}\\) {D}', '\\[a_{1}$\\] B \\(c^{2}\\) D'],
 ])('%s is shown as %s', (stored, shown) => expect(toDisplay(stored)).toBe(shown))

@@ -1,30 +1,10 @@
 // TeX and Unicode: `texify` writes text as TeX for the `.bib` file, `detexify` reads it for people.
-// Both know a fixed vocabulary of braced commands, `{\"o}` or `{\ss}`; all else passes through unchanged.
+// `texify` has one spelling for a character, `{\"o}` or `{\ss}`; `detexify` reads all. What they don't know stays as it is.
 // They run over every field of a library, so text in which there is nothing to convert comes back at once.
 
-const SPECIAL_CHARACTERS = {
-  '¡': "{!'}",
-  '§': '{\\S}',
-  '©': '{\\copyright}',
-  '®': '{\\textregistered}',
-  Å: '{\\AA}',
-  Æ: '{\\AE}',
-  Ø: '{\\O}',
-  ß: '{\\ss}',
-  å: '{\\aa}',
-  æ: '{\\ae}',
-  ø: '{\\o}',
-  Ł: '{\\L}',
-  ł: '{\\l}',
-  Œ: '{\\OE}',
-  œ: '{\\oe}',
-  '…': '{\\ldots}',
-  '™': '{\\texttrademark}',
-  ı: '{\\i}',
-  ȷ: '{\\j}',
-}
+import { ACCENTS_BELOW, MARK_OF_ACCENT, readCommand, SPECIAL_CHARACTERS } from './commands.ts'
 
-/** Typography that TeX writes in plain characters. These are not read back. */
+/** Typography that TeX writes in plain characters. */
 const TYPOGRAPHY = {
   '\u00a0': ' ',
   '\u00ad': '-',
@@ -46,28 +26,7 @@ const TYPOGRAPHY = {
   '\ufb04': 'ffl',
 }
 
-/** What follows the backslash for an accent, and the mark that Unicode combines with the letter. */
-const MARK_OF_ACCENT = new Map([
-  ['`', '\u0300'],
-  ["'", '\u0301'],
-  ['^', '\u0302'],
-  ['~', '\u0303'],
-  ['=', '\u0304'],
-  ['u', '\u0306'],
-  ['.', '\u0307'],
-  ['"', '\u0308'],
-  ['r', '\u030a'],
-  ['H', '\u030b'],
-  ['v', '\u030c'],
-  ['d', '\u0323'],
-  ['c', '\u0327'],
-  ['k', '\u0328'],
-  ['b', '\u0331'],
-])
 const ACCENT_OF_MARK = new Map([...MARK_OF_ACCENT].map(([accent, mark]) => [mark, accent]))
-
-/** Below an i or j there is room for its dot; accents above take the dotless letter. */
-const ACCENTS_BELOW = 'dckb'
 
 const LETTER = /^[A-Za-z]$/
 
@@ -78,17 +37,6 @@ export function texifyChar(character: string): string | undefined {
   if (!accent || !LETTER.test(letter) || more.length) return undefined
   const dotless = (letter === 'i' || letter === 'j') && !ACCENTS_BELOW.includes(accent)
   return `{\\${accent}${LETTER.test(accent) ? ' ' : ''}${dotless ? '\\' : ''}${letter}}`
-}
-
-/** `{\'e}` → `é`; nothing for a span that is no accent on one letter. */
-export function detexifyAccentSpan(span: string): string | undefined {
-  const accent = span.charAt(2)
-  const mark = MARK_OF_ACCENT.get(accent)
-  if (!mark || (LETTER.test(accent) && span[3] !== ' ' && span[3] !== '\\')) return undefined
-  let letter = span.slice(span[3] === ' ' ? 4 : 3, -1)
-  if ((letter === '\\i' || letter === '\\j') && !ACCENTS_BELOW.includes(accent)) letter = letter.charAt(1)
-  const composed = (letter + mark).normalize('NFC')
-  return letter.length === 1 && composed.length === 1 ? composed : undefined
 }
 
 /** Latin letters with an accent, each with its TeX. */
@@ -111,12 +59,7 @@ const READ_BOTH_WAYS = [...accentedLetters(), ...Object.entries(SPECIAL_CHARACTE
 
 const TEX_OF_CHARACTER = new Map([...READ_BOTH_WAYS, ...Object.entries(TYPOGRAPHY)])
 
-const CHARACTER_OF_TEX = new Map([
-  ...READ_BOTH_WAYS.map(([character, tex]) => [tex, character] as const),
-  ['{\\cc}', 'ç'],
-  ['{\\textbraceleft}', '{'],
-  ['{\\textbraceright}', '}'],
-])
+const CHARACTER_OF_TEX = new Map(READ_BOTH_WAYS.map(([character, tex]) => [tex, character]))
 const LONGEST_SPAN = Math.max(...[...CHARACTER_OF_TEX.keys()].map(tex => tex.length))
 
 /** How maths that begins with the key ends. */
@@ -127,8 +70,11 @@ export const END_OF_MATHS = new Map([
   ['\\[', '\\]'],
 ])
 
-/** Commands whose first argument is an address, a key or maths: it works only as typed. */
-const LITERAL_COMMAND = /\\(?:ensuremath|url|href|nolinkurl|path|cite[a-z]*\*?(?:\[[^\]]{0,1000}\]){0,2})\s*\{/y
+/**
+ * Commands whose first argument is an address, a key or maths: it works only as typed. Notes before a key are short, or
+ * thousands of unclosed ones would each be read to the end of the text.
+ */
+const LITERAL_COMMAND = /\\(?:ensuremath|url|href|nolinkurl|path|cite[a-z]*\*?(?:\[[^\]]{0,500}\]){0,2})\s*\{/y
 
 const TO_TEXIFY = /[&%#_$\u0080-\uffff]/
 
@@ -168,9 +114,9 @@ export function texify(text: string): string {
           tex += source.slice(copied, i) + '\\'
           copied = i
         } else {
-          LITERAL_COMMAND.lastIndex = i
-          if (LITERAL_COMMAND.test(source)) {
-            i = endOfArgument(source, LITERAL_COMMAND.lastIndex)
+          const literal = literalArgument(source, i)
+          if (literal) {
+            i = literal[1]
             continue
           }
         }
@@ -213,10 +159,27 @@ function endOfArgument(text: string, start: number): number {
   return text.length
 }
 
-/** Reads braced TeX as characters, and `\&`, `\%`, `\#`, `\_` and `\$` without their backslash. */
+/** Reads TeX's letters and signs as characters, and `\&`, `\%`, `\#`, `\_` and `\$` without their backslash. */
 export function detexify(text: string): string {
+  const source = readWritten(text)
+  return source.includes('\\') ? readCommands(source, COMMANDS) : source
+}
+
+/** The same, with the dashes, quotation marks and blanks that TeX prints for `--`, ``` `` ```, `''` and `~`. */
+export function detexifyTypography(text: string): string {
+  const source = readWritten(text)
+  return /[\\~]|--|``|''/.test(source) ? readCommands(source, COMMANDS_AND_TYPOGRAPHY) : source
+}
+
+/** Letters and words alone: Markdown has its own use for escaped signs, for `--` and for ``` `` ```. */
+export function detexifyMarkdown(text: string): string {
+  const source = readWritten(text)
+  return source.includes('\\') ? readCommands(source, COMMANDS_IN_MARKDOWN) : source
+}
+
+/** Reads what `texify` writes. That is most of what there is, and it is the same everywhere, in maths too. */
+function readWritten(text: string): string {
   const source = text.includes("{!'}") ? text.replaceAll("{!'}", '¡') : text
-  if (!source.includes('\\')) return source
   let result = ''
   let copied = 0
   let close = 0
@@ -224,14 +187,88 @@ export function detexify(text: string): string {
     if (close < open + 2) close = source.indexOf('}', open + 2)
     if (close < 0) break
     if (close - open >= LONGEST_SPAN) continue
-    const span = source.slice(open, close + 1)
-    const character = CHARACTER_OF_TEX.get(span) ?? detexifyAccentSpan(span)
-    if (character === undefined) continue
+    const character = CHARACTER_OF_TEX.get(source.slice(open, close + 1))
+    if (character === undefined || followsCommand(source, open)) continue
     result += source.slice(copied, open) + character
     copied = close + 1
     open = close
   }
-  return unescapeTexReserved(copied ? result + source.slice(copied) : source)
+  return copied ? result + source.slice(copied) : source
+}
+
+/** Whether a command ends just before: what follows is its own, as the braces of `\emph{\'e}`. */
+export function followsCommand(source: string, position: number): boolean {
+  let before = position - 1
+  while (isLetter(source.charCodeAt(before))) before--
+  return source[before] === '\\'
+}
+
+const isLetter = (code: number): boolean => (code >= 0x61 && code <= 0x7a) || (code >= 0x41 && code <= 0x5a)
+
+const COMMANDS = /\$\$?|\\(?:[a-zA-Z]+|[^])?/g
+const COMMANDS_IN_MARKDOWN = /\\(?:[a-zA-Z]+|["'^](?=\S)|[`~=.](?=\{))/g
+const COMMANDS_AND_TYPOGRAPHY = /\$\$?|\\(?:[a-zA-Z]+|[^])?|---?|``|''|~/g
+const CHARACTER_OF_TYPOGRAPHY = new Map([
+  ['--', '–'],
+  ['---', '—'],
+  ['``', '“'],
+  ["''", '”'],
+  ['~', ' '],
+])
+
+/** Leaves maths, addresses and keys as they are. */
+function readCommands(source: string, pattern: RegExp): string {
+  const unclosed = new Set<string>()
+  let result = ''
+  let copied = 0
+  let position = 0
+  const replace = (from: number, to: number, replacement: string) => {
+    result += source.slice(copied, from) + replacement
+    copied = position = to
+  }
+  for (;;) {
+    pattern.lastIndex = position
+    const match = pattern.exec(source)
+    if (!match) return copied ? result + source.slice(copied) : source
+    const [token] = match
+    const start = match.index
+    position = start + token.length
+    const endOfMaths = END_OF_MATHS.get(token)
+    const typography = CHARACTER_OF_TYPOGRAPHY.get(token)
+    if (endOfMaths) {
+      // A sign without a partner is no maths.
+      const end = unclosed.has(token) ? -1 : findEnd(source, position, endOfMaths)
+      if (end < 0) unclosed.add(token)
+      else position = end
+    } else if (typography) {
+      replace(start, position, typography)
+    } else {
+      const printed = readCommand(source, start)
+      const literal = printed ? undefined : literalArgument(source, start)
+      if (literal) {
+        const [from, to] = literal
+        replace(from, to, unescapeTexReserved(source.slice(from, to)))
+      } else if (printed) {
+        const { text, end } = printed
+        const isBraced = source[start - 1] === '{' && source[end] === '}' && !followsCommand(source, start - 1)
+        replace(isBraced ? start - 1 : start, isBraced ? end + 1 : end, text)
+      }
+    }
+  }
+}
+
+function findEnd(source: string, from: number, endOfMaths: string): number {
+  let end = source.indexOf(endOfMaths, from)
+  while (end > 0 && endOfMaths === '$' && source[end - 1] === '\\') end = source.indexOf(endOfMaths, end + 1)
+  return end < 0 ? end : end + endOfMaths.length
+}
+
+/** Where the address, key or maths begins and ends that the command here takes. */
+export function literalArgument(source: string, start: number): [from: number, to: number] | undefined {
+  LITERAL_COMMAND.lastIndex = start
+  if (!LITERAL_COMMAND.test(source)) return undefined
+  const from = LITERAL_COMMAND.lastIndex
+  return [from, endOfArgument(source, from)]
 }
 
 export function unescapeTexReserved(text: string): string {

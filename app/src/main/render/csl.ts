@@ -91,10 +91,19 @@ export function styleText(styleId: string): string {
 const LOCALE = 'en-US'
 
 /** What libraries hold as TeX's plain characters. Of straight quotes the processor makes those that the style has. */
-const TYPOGRAPHY: Record<string, string> = { '---': '—', '--': '–', '``': '"', "''": '"', '`': "'", '~': ' ' }
+const TYPOGRAPHY: Record<string, string> = {
+  '---': '—',
+  '--': '–',
+  '``': '"',
+  "''": '"',
+  '`': "'",
+  '~': ' ',
+  '“': '"',
+  '”': '"',
+}
 
 export const typeset = (text: string): string =>
-  text.replace(/\$[^$]+\$|---?|``|''|[`~]/g, mark => TYPOGRAPHY[mark] ?? mark)
+  text.replace(/\$[^$]+\$|---?|``|''|[`~“”]/g, mark => TYPOGRAPHY[mark] ?? mark)
 
 function typesetName(name: CslName): CslName {
   const parts = Object.entries(name).map(([part, text]: [string, string]) => [part, typeset(text)])

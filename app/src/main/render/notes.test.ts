@@ -23,6 +23,14 @@ test('links to entries and math, which the Markdown converter leaves alone', () 
   )
 })
 
+test('TeX for letters and quotation marks, beside the escapes of Markdown', () => {
+  const text = 'M{\\"u}ller \\"u Jos\\\'{e} \\_a\\_ 5\\% 1\\. $\\\'e$'
+  expect(renderNotes(text, known)).toBe("<p>Müller ü José _a_ 5% 1. $\\'e$</p>\n")
+  expect(renderMarkdown("``a'' and ``b--c'' --- http://x/a--b\n\n---\n")).toBe(
+    '<p>“a” and “b–c” — <a class="tq-mdlink" data-open-url="http://x/a--b" title="http://x/a--b">http://x/a--b</a></p>\n<hr />\n',
+  )
+})
+
 test('cite commands and the bibliography', () => {
   const cite = (command: string) => `<i>${parseCite(command)?.keyString}</i>`
   const text = '\\cite{a} and `\\cite{b}` and $\\cite{c}$\n\n@references'

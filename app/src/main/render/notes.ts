@@ -3,6 +3,7 @@
 
 import { Marked } from 'marked'
 import sanitizeHtml, { type IOptions } from 'sanitize-html'
+import { detexifyMarkdown } from '#core/tex/tex.ts'
 import { escapeHtml } from './html.ts'
 
 // ---- Cite commands
@@ -104,7 +105,7 @@ const keep = (list: Kept[], name: string, source: string, html: string): string 
 function render(text: string, options: IOptions, isCiteKey?: (key: string) => boolean): string {
   const math: Kept[] = []
   const links: Kept[] = []
-  let source = text.replace(MATH_RE, formula => keep(math, 'MATH', formula, escapeHtml(formula)))
+  let source = detexifyMarkdown(text.replace(MATH_RE, formula => keep(math, 'MATH', formula, escapeHtml(formula))))
   if (isCiteKey)
     source = source.replace(/\[\[([^\]]+)\]\]/g, (link, inner: string) => {
       const key = inner.trim()
@@ -124,8 +125,14 @@ function render(text: string, options: IOptions, isCiteKey?: (key: string) => bo
   )
 }
 
+/** Abstracts written for TeX have its quotation marks and dashes; Markdown would take the marks for those of code. */
+const withTypography = (text: string): string =>
+  text
+    .replace(/``([^`]+?)''/g, '“$1”')
+    .replace(/https?:\S+|(?<=[^\s|:-] ?)---?(?= ?[^\s|:-])/g, mark => ({ '--': '–', '---': '—' })[mark] ?? mark)
+
 /** Markdown of an abstract: no frames, no citations. */
-export const renderMarkdown = (text: string): string => (text.trim() ? render(text, STRICT_OPTS) : '')
+export const renderMarkdown = (text: string): string => (text.trim() ? render(withTypography(text), STRICT_OPTS) : '')
 
 const REFERENCES_RE = /(^|[^\w@])@references(?!\w)/gi
 

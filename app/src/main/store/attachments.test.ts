@@ -130,6 +130,32 @@ test('links are found in whatever form they are written; only those of the entry
   ])
 })
 
+test('files that other programs linked are found, and saving and cloning keep the form of the links', () => {
+  const paper = file('x;1.pdf')
+  const value = String.raw`Full Text:x\;1.pdf:application/pdf;Snapshot:gone.html:text/html`
+  const { documentId, ids } = open(`@misc{a, title = {A}, file = {${value}}}`)
+  const [id] = ids
+  const textOf = (of = documentId) => store.itemsOf(of)[0]!.stringValueOfField('File')
+
+  expect(pathsOf(documentId, id)).toEqual(['x;1.pdf', 'gone.html'])
+  expect(store.attachmentPath(documentId, id, 'x;1.pdf')).toBe(paper)
+  expect(store.findBrokenLinks(documentId).map(({ path }) => path)).toEqual(['gone.html'])
+
+  store.applyEdit({ documentId, command: { kind: 'setField', itemId: id, field: 'Title', value: 'B' } })
+  expect(() => store.saveDocument(documentId, join(paper, 'b.bib'))).toThrow('could not be saved')
+  expect(textOf()).toBe(value)
+  mkdirSync(join(folder, 'sub'))
+  store.saveDocument(documentId, join(folder, 'sub/b.bib'))
+  const moved = value.replace(':x', ':../x')
+  expect(readFileSync(join(folder, 'sub/b.bib'), 'utf8')).toContain(`{${moved}}`)
+  store.undo(documentId)
+  expect(textOf()).toBe(moved)
+
+  store.cloneDocument(documentId, join(folder, 'c.bib'), join(folder, 'files'))
+  const clone = store.openFile(join(folder, 'c.bib')).documentId
+  expect(textOf(clone)).toMatch(/^Full Text:\/.*\/files\/.*A\.pdf:application\/pdf;Snapshot:gone.html:text\/html$/)
+})
+
 test('a broken attachment is found, pointed to another file or removed; the others keep their numbers', () => {
   const { documentId, ids } = open('@misc{a, title = {A}}')
   const [id] = ids

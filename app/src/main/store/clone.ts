@@ -15,11 +15,12 @@ import {
   attachedFilePath,
   documentFolder,
   FILE_SCHEME_RE,
-  rebasedAttachments,
+  rebaseFiles,
   setAttachment,
   storedPath,
   URL_FIELDS_LOCAL,
 } from './entryFiles.ts'
+import { changeLinkedFiles } from './linkedFiles.ts'
 import { freePath } from '../disk/freePath.ts'
 import { replaceFile } from '../disk/replaceFile.ts'
 import { sameFile } from '../disk/sameFile.ts'
@@ -54,9 +55,7 @@ export function cloneDocument(
 
   const library = parse(serializeDocument(state), true)
   // A file that can't be copied is linked where it is.
-  for (const { item, field, record } of rebasedAttachments(library, documentFolder(state.path), undefined)) {
-    setAttachment(library, item, field, record)
-  }
+  rebaseFiles(library, documentFolder(state.path), undefined)
   const result: CloneResult = { path: target, entries: library.items.length, copied: 0, notCopied: 0, errors: [] }
 
   /** Answers where the copy lies, or nothing after a failure. */
@@ -83,11 +82,14 @@ export function cloneDocument(
         const copied = source && copy(item, source)
         if (copied) setAttachment(library, item, field, { relativePath: storedPath(dirname(target), copied) })
       } else if (URL_FIELDS_LOCAL.has(field.toLowerCase())) {
-        const url = item.stringValueOfField(field).trim()
-        const source = linkedPath(state, url)
-        const copied = url && existsSync(source) ? copy(item, source) : undefined
-        const scheme = FILE_SCHEME_RE.exec(url)?.[0]
-        if (copied) item.setField(field, scheme ? scheme + pathToFileURL(copied).pathname : resolve(copied))
+        const old = item.stringValueOfField(field)
+        const text = changeLinkedFiles(old, url => {
+          const source = linkedPath(state, url)
+          const copied = existsSync(source) ? copy(item, source) : undefined
+          const scheme = FILE_SCHEME_RE.exec(url)?.[0]
+          return copied && (scheme ? scheme + pathToFileURL(copied).pathname : resolve(copied))
+        })
+        if (text !== old) item.setField(field, text)
       }
     }
   }

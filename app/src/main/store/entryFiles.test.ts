@@ -21,8 +21,8 @@ test('lists managed attachments, then link fields, each file once', () => {
   const item = library.items[0]!
   expect(itemFiles(item, library, '/lib/a.bib')).toEqual([
     { kind: 'file', displayName: 'x.pdf', url: '/lib/papers/x.pdf', field: 'Tmrl-File-1' },
-    { kind: 'url', displayName: 'a_b', url: 'http://x/a_b' },
-    { kind: 'url', displayName: 'abc', url: '10.1/abc' },
+    { kind: 'url', displayName: 'http://x/a_b', url: 'http://x/a_b' },
+    { kind: 'url', displayName: '10.1/abc', url: '10.1/abc' },
     { kind: 'file', displayName: 'My Paper.PDF', url: 'file:///lib/My%20Paper.PDF' },
   ])
   expect(itemPdfPaths(item, library, '/lib/a.bib')).toEqual(['/lib/papers/x.pdf', '/lib/My Paper.PDF'])
@@ -47,7 +47,7 @@ test.each([
 })
 
 test('display names, stored paths and numbers', () => {
-  expect(displayNameForUrl('url', 'http://x/a/')).toBe('a')
+  expect(displayNameForUrl('url', 'http://x/a\\_b?x=1&y=2')).toBe('http://x/a_b?x=1&y=2')
   expect(displayNameForUrl('file', '//')).toBe('//')
   expect(storedPath('/lib/a', '/lib/b/x.pdf')).toBe('../b/x.pdf')
   expect(storedPath(undefined, '/b/x.pdf')).toBe('/b/x.pdf')

@@ -2,12 +2,15 @@
  * The files and links of an entry: attachments that the program manages (`Tmrl-File-1`, `Tmrl-File-2`, …) and the
  * fields that hold a path or an address. Paths of managed attachments are relative to the folder of the library's file.
  */
+import { existsSync } from 'node:fs'
 import { dirname, isAbsolute, relative, resolve, sep } from 'node:path'
 import type { BibItem } from '#core/model/item.ts'
 import type { BibLibrary } from '#core/bibtex/read.ts'
 import type { FileRef } from '#core/shared/contract.ts'
 import { encodeTmrlFile, relativePathOf, TMRL_FILE_RE, tmrlFileKey } from '#core/bibtex/attachment.ts'
 import type { TmrlFilePlist } from '#core/bibtex/attachment.ts'
+import { unescapeTexReserved } from '#core/tex/tex.ts'
+import { changeLinkedFiles, linkedFiles } from './linkedFiles.ts'
 
 /** Lower-case names of the fields that hold a local path, with or without "file://", and of those that hold a link. */
 export const URL_FIELDS_LOCAL: ReadonlySet<string> = new Set(['local-url', 'local-file', 'file'])
@@ -31,8 +34,8 @@ export function itemFiles(item: BibItem, library: BibLibrary, documentPath: stri
   for (const name of names) {
     const lower = name.toLowerCase()
     const kind = URL_FIELDS_LOCAL.has(lower) ? 'file' : URL_FIELDS_REMOTE.has(lower) ? 'url' : undefined
-    const url = kind && item.stringValueOfField(name).trim()
-    if (url) add(kind, url)
+    const text = kind && item.stringValueOfField(name).trim()
+    if (text) for (const url of kind === 'file' ? linkedFiles(text) : [text]) add(kind, url)
   }
   return [...files.values()]
 }
@@ -56,9 +59,10 @@ export function attachedFilePath(
   return path ? resolveFrom(documentFolder(documentPath), path) : undefined
 }
 
+/** The name of a file, the whole address of a link: its last part alone may be `_28` or `&y=2`. */
 export function displayNameForUrl(kind: FileRef['kind'], url: string): string {
-  const path = kind === 'file' ? localPath(url) : url
-  return path.split(/[/\\]/).findLast(Boolean) ?? url
+  if (kind === 'url') return unescapeTexReserved(url)
+  return localPath(url).split(/[/\\]/).findLast(Boolean) ?? url
 }
 
 /** The path that a link to a local file names. Only what has a file scheme is percent-encoded. */
@@ -128,6 +132,34 @@ export function rebasedAttachments(
     }
   }
   return rebased
+}
+
+/** Lets the relative paths of a library that was read from one folder name the same files from another. */
+export function rebaseFiles(library: BibLibrary, from: string | undefined, to: string | undefined): void {
+  for (const { item, field, record } of rebasedAttachments(library, from, to)) {
+    setAttachment(library, item, field, record)
+  }
+  for (const { item, field, value } of rebasedLinks(library, from, to)) item.setField(field, value)
+}
+
+/** The link fields whose value must change for it. A relative path that names no file is left as it is. */
+export function rebasedLinks(
+  { items }: BibLibrary,
+  from: string | undefined,
+  to: string | undefined,
+): { item: BibItem; field: string; value: string }[] {
+  if (from === undefined || from === to) return []
+  return items.flatMap(item =>
+    item.fieldNames().flatMap(field => {
+      if (!URL_FIELDS_LOCAL.has(field.toLowerCase())) return []
+      const old = item.stringValueOfField(field)
+      const value = changeLinkedFiles(old, path => {
+        const file = resolve(from, path)
+        return FILE_SCHEME_RE.test(path) || isAbsolute(path) || !existsSync(file) ? undefined : storedPath(to, file)
+      })
+      return value === old ? [] : [{ item, field, value }]
+    }),
+  )
 }
 
 /** Records of other programs may hold what can be read but not written; those stay as they are. */

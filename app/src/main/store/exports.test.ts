@@ -16,8 +16,7 @@ test('RIS', () => {
   expect(exportText(state(), 'ris')).toBe(
     `TY  - JOUR
 AU  - Müller, H.
-AU  - Bosch
-AU  - Co
+AU  - Bosch and Co
 TI  - A, "b"
 T2  - Journal of Things
 SP  - 12
@@ -32,8 +31,7 @@ ER  -
 
 TY  - GEN
 AU  - Müller, H.
-AU  - Bosch
-AU  - Co
+AU  - Bosch and Co
 TI  - A, "b"
 T2  - Journal of Things
 SP  - e1234
@@ -51,7 +49,7 @@ ER  -
 test('CSV quotes what would break a row', () => {
   const [header, first] = exportText(state(), 'csv').split('\n')
   expect(header).toBe('Cite Key,Type,Authors,Title,Year,Journal,Volume,Pages,Publisher,DOI')
-  expect(first).toBe('a,article,"Müller, H.; Bosch; Co","A, ""b""",,Journal of Things,,12 -- 34,,10.1/x')
+  expect(first).toBe('a,article,"Müller, H.; Bosch and Co","A, ""b""",,Journal of Things,,12 -- 34,,10.1/x')
 })
 
 test('BibTeX of chosen entries, whole and without the marks of their owner', () => {
@@ -67,7 +65,9 @@ test('BibTeX of chosen entries, whole and without the marks of their owner', () 
 test('a template sees every entry, escaped, and tells what is wrong with it', () => {
   const body =
     '{{title}} {{count}}:{{#each entries}} {{citeKey}} {{title}} {{field "RATING"}} {{join authors "/"}};{{/each}}'
-  expect(renderExportTemplate(state(), body, { limit: 1 })).toBe('Thesis 1: a A, &quot;b&quot; 3 Müller, H./Bosch/Co;')
+  expect(renderExportTemplate(state(), body, { limit: 1 })).toBe(
+    'Thesis 1: a A, &quot;b&quot; 3 Müller, H./Bosch and Co;',
+  )
   expect(() => renderExportTemplate(state(), '{{#if}}')).toThrow('Template error: ')
   expect(exportText(state(), 'html')).toContain('<h1>Thesis <span class="count">(2)</span></h1>')
 })

@@ -7,19 +7,27 @@ import { BibItem } from '#core/model/item.ts'
 import { splitList } from '#core/model/lists.ts'
 import { sharedTypeManager } from '#core/model/types.ts'
 import type { ExportFormat } from '#core/shared/contract.ts'
-import { toDisplay } from '#core/tex/display.ts'
+import { splitNameList } from '#core/names/person.ts'
+import { stripDisplayBraces, toDisplay } from '#core/tex/display.ts'
+import { detexify } from '#core/tex/tex.ts'
 import { textOf } from './fields.ts'
 import { compileTemplate } from '../render/panels.ts'
 import { serializeDocument } from './saving.ts'
 import type { DocumentState } from './state.ts'
 
+const shown = (text: string): string => toDisplay(text).replace(/[{}]/g, '').trim()
+
 /** A field as exports show it: inherited if need be, without TeX and without any brace. */
-const disp = (item: BibItem, field: string): string => toDisplay(textOf(item, field)).replace(/[{}]/g, '').trim()
+const disp = (item: BibItem, field: string): string => shown(textOf(item, field))
+
+/** Tables and other bibliography programs take ranges as they are stored: `12--34`. */
+const pagesOf = (item: BibItem): string => stripDisplayBraces(detexify(textOf(item, 'Pages'))).trim()
 
 const either = (item: BibItem, ...fields: string[]): string =>
   fields.map(field => disp(item, field)).find(Boolean) ?? ''
 
-const authorList = (item: BibItem, field = 'Author'): string[] => splitList(disp(item, field), /\s+and\s+/i)
+const authorList = (item: BibItem, field = 'Author'): string[] =>
+  splitNameList(textOf(item, field)).map(shown).filter(Boolean)
 
 // ---- Templates
 
@@ -133,7 +141,7 @@ export function exportRis(items: readonly BibItem[]): string {
       ['PY', disp(item, 'Year')],
       ['VL', disp(item, 'Volume')],
       ['IS', disp(item, 'Number')],
-      ...risPages(disp(item, 'Pages')),
+      ...risPages(pagesOf(item)),
       ['PB', disp(item, 'Publisher')],
       ['CY', disp(item, 'Address')],
       ['SN', either(item, 'Isbn', 'Issn')],
@@ -161,7 +169,9 @@ export function exportCsv(items: readonly BibItem[]): string {
       disp(item, 'Title'),
       disp(item, 'Year'),
       either(item, 'Journal', 'Booktitle'),
-      ...['Volume', 'Pages', 'Publisher', 'Doi'].map(field => disp(item, field)),
+      disp(item, 'Volume'),
+      pagesOf(item),
+      ...['Publisher', 'Doi'].map(field => disp(item, field)),
     ]
       .map(csvCell)
       .join(','),

@@ -1,6 +1,7 @@
 /** Find and replace, the search for duplicates, and merging several entries into one. */
 import { tmrlFileKey, TMRL_FILE_RE } from '#core/bibtex/attachment.ts'
 import { checkRoom } from '#core/bibtex/write.ts'
+import { collapseWhitespace } from '#core/formats/sanitize.ts'
 import { equivalenceKey, itemsEquivalent } from '#core/model/equivalence.ts'
 import type { BibItem } from '#core/model/item.ts'
 import { fieldKey, sharedTypeManager } from '#core/model/types.ts'
@@ -119,7 +120,11 @@ function splitByContent(items: BibItem[]): BibItem[][] {
 
 function duplicateGroup(kind: DuplicateGroup['kind'], items: BibItem[]): DuplicateGroup {
   const entries = items.map(item => {
-    return { id: item.id, citeKey: item.citeKey, title: toDisplay(item.stringValueOfField('Title', true)) }
+    return {
+      id: item.id,
+      citeKey: item.citeKey,
+      title: collapseWhitespace(toDisplay(item.stringValueOfField('Title', true))),
+    }
   })
   return { kind, entries }
 }

@@ -6,7 +6,7 @@ test('RIS', () => {
 TY  - JOUR
 TI  - Copied\u2028title
 AU  - Doe, A.
-A1  - Roe, B.
+A1  - Food and Agriculture Organization
 T2  - Things
 PY  - 2019/05/01/
 SP  - 12
@@ -27,7 +27,7 @@ TY  - NEW
       entryType: 'article',
       fields: {
         Title: 'Copied\u2028title',
-        Author: 'Doe, A. and Roe, B.',
+        Author: 'Doe, A. and {Food and Agriculture Organization}',
         Journal: 'Things',
         Year: '2019',
         Pages: '12--19',
@@ -42,7 +42,7 @@ TY  - NEW
 
 test('EndNote tagged: records end at blank lines too, empty ones are dropped', () => {
   const text = `%0 Journal Article
-%A Doe, A.
+%A Doe, A. and Roe, B.
 %D May 1999-2001
 %P 12 – 19
 %R doi: 10.1/x
@@ -57,7 +57,7 @@ test('EndNote tagged: records end at blank lines too, empty ones are dropped', (
     {
       entryType: 'article',
       fields: {
-        Author: 'Doe, A.',
+        Author: 'Doe, A. and Roe, B.',
         Year: '2001',
         Pages: '12--19',
         Doi: '10.1/x',

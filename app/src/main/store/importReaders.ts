@@ -3,6 +3,7 @@
 
 import { XMLParser, XMLValidator } from 'fast-xml-parser'
 import { splitList } from '#core/model/lists.ts'
+import { splitNameList } from '#core/names/person.ts'
 
 export interface ImportRecord {
   entryType: string
@@ -19,6 +20,13 @@ const numberField = (text: string): string => (/^\d{4}-\d{3}[\dx]$/i.test(text) 
 
 /** The first range of pages, as BibTeX writes it. */
 export const normPages = (text: string): string => text.replace(/(\d)\s*[-–—]\s*(\d)/, '$1--$2')
+
+/** As a BibTeX field has them. Braces keep the name of an organization whole that holds an "and" itself. */
+const joinNames = (names: string[]): string =>
+  names.map(name => (splitNameList(name).length > 1 && !isList(name) ? `{${name}}` : name)).join(' and ')
+
+/** Some programs write `Doe, A. and Roe, B.` where one name belongs. */
+const isList = (names: string): boolean => splitNameList(names).every(name => name.includes(','))
 
 /** A record while its lines are read. */
 class Draft {
@@ -41,7 +49,7 @@ class Draft {
   record(entryType: string): ImportRecord {
     const fields = { ...this.#fields }
     for (const [name, values] of Object.entries(this.#lists))
-      if (values.length) fields[name] = values.join(name === 'Keywords' ? ', ' : ' and ')
+      if (values.length) fields[name] = name === 'Keywords' ? values.join(', ') : joinNames(values)
     return { entryType, fields }
   }
 }
@@ -254,8 +262,8 @@ export function parseEndnoteXml(text: string): ImportRecord[] {
     const entryType = bibType(textAt('ref-type', `${ATTRIBUTE}name`))
     const isbn = textAt('isbn')
     const all: Record<string, string> = {
-      Author: listAt('contributors', 'authors', 'author').join(' and '),
-      Editor: listAt('contributors', 'secondary-authors', 'author').join(' and '),
+      Author: joinNames(listAt('contributors', 'authors', 'author')),
+      Editor: joinNames(listAt('contributors', 'secondary-authors', 'author')),
       Title: textAt('titles', 'title'),
       [entryType === 'article' ? 'Journal' : 'Booktitle']:
         textAt('titles', 'secondary-title') || textAt('periodical', 'full-title'),

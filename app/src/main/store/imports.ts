@@ -21,7 +21,7 @@ import { addAttachments } from './attachments.ts'
 import { checkName, formattedCiteKey, uniqueCiteKey } from './edits.ts'
 import { decodeBib } from './encodings.ts'
 import { writeField } from './fields.ts'
-import { documentFolder, rebasedAttachments, setAttachment } from './entryFiles.ts'
+import { documentFolder, rebaseFiles } from './entryFiles.ts'
 import { parseEndnote, parseRis } from './importReaders.ts'
 import type { ImportRecord } from './importReaders.ts'
 import { addItems } from './state.ts'
@@ -117,9 +117,7 @@ export function importBibtexText(
   } catch (error) {
     return { dirty: state.dirty, addedIds: [], warnings: [(error as Error).message] }
   }
-  for (const { item, field, record } of rebasedAttachments(source, folder, documentFolder(state.path))) {
-    setAttachment(source, item, field, record)
-  }
+  rebaseFiles(source, folder, documentFolder(state.path))
   for (const [key, record] of source.tmrlFiles) state.library.tmrlFiles.set(key, record)
 
   const added = source.items.filter(item => hasRoom(item))

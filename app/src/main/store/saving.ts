@@ -7,7 +7,7 @@ import { tmrlFileKey } from '#core/bibtex/attachment.ts'
 import { MAX_FIELDS, serialize } from '#core/bibtex/write.ts'
 import type { EncodingPreview, SaveResult } from '#core/shared/contract.ts'
 import { decodeBibAs, encodeBib, encodingLabel, lostChars } from './encodings.ts'
-import { documentFolder, rebasedAttachments, setAttachment } from './entryFiles.ts'
+import { documentFolder, rebasedAttachments, rebasedLinks, setAttachment } from './entryFiles.ts'
 import type { Attachment } from './entryFiles.ts'
 import type { DocumentState } from './state.ts'
 import { replaceFile } from '../disk/replaceFile.ts'
@@ -47,15 +47,23 @@ export function saveDocument(state: DocumentState, targetPath?: string, options:
   }
   const encoding = options.encoding ?? state.encoding
   const hadBom = state.hadBom && encoding === state.encoding
-  const moved = rebasedAttachments(state.library, documentFolder(state.path), dirname(target))
-  const text = serializeDocument(state, moved)
-  const { bytes, lossy } = encodeBib(text, encoding, hadBom)
-  if (lossy && !options.allowLossy) {
-    const chars = lostChars(text, encoding).join('  ')
-    throw new Error(`"${target}" was not saved: ${encodingLabel(encoding)} has no characters for  ${chars}`)
+  const folders = [documentFolder(state.path), dirname(target)] as const
+  const moved = rebasedAttachments(state.library, ...folders)
+  const links = rebasedLinks(state.library, ...folders)
+  const linksBefore = links.map(({ item, field }) => ({ item, field, value: item.rawValueOfField(field)! }))
+  try {
+    for (const { item, field, value } of links) item.setField(field, value)
+    const text = serializeDocument(state, moved)
+    const { bytes, lossy } = encodeBib(text, encoding, hadBom)
+    if (lossy && !options.allowLossy) {
+      const chars = lostChars(text, encoding).join('  ')
+      throw new Error(`"${target}" was not saved: ${encodingLabel(encoding)} has no characters for  ${chars}`)
+    }
+    replaceFile(target, bytes, { backup: true })
+  } catch (error) {
+    for (const { item, field, value } of linksBefore) item.setField(field, value)
+    throw error
   }
-
-  replaceFile(target, bytes, { backup: true })
 
   for (const { item, field, record } of moved) setAttachment(state.library, item, field, record)
   state.path = target

@@ -36,6 +36,20 @@ test('words match as beginnings, phrases as they stand, and all are required', (
   expect(index.search('new')).toEqual([])
 })
 
+test('a name is found in every spelling', () => {
+  const index = new FtsIndex()
+  const names = String.raw`M\"uller|M\"{u}ller|M{\"u}ller|M{\"{u}}ller|Müller|Erd\H{o}s|Erd{\H o}s|\O{}rsted|{\O}rsted|\O rsted`
+  const { items } = parse(
+    names
+      .split('|')
+      .map(name => `@misc{k, author = {${name}, Paul}}`)
+      .join('\n'),
+  )
+  index.rebuild(items.map((item, i) => ({ id: String(i), text: itemSearchText(item) })))
+  const found = ['müller', 'erdős', 'ørsted'].map(name => index.search(name).sort().join(''))
+  expect(found).toEqual(['01234', '56', '789'])
+})
+
 test('an entry is found by what its fields, notes and abstract say, not by how they are stored', () => {
   const { items } = parse(`@string{acm = "Association"}
     @misc{Key1, title = {{\\"O}sterreich {B}ayes \\emph{net}}, publisher = acm, crossref = {p}, tmrl-file-1 = {YnBsaXN0},

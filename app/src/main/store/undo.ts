@@ -10,7 +10,7 @@ import type { BibLibrary } from '#core/bibtex/read.ts'
 import { ENTRY_SEPARATOR } from '#core/bibtex/write.ts'
 import { tmrlFileKey } from '#core/bibtex/attachment.ts'
 import type { UndoState } from '#core/shared/contract.ts'
-import { documentFolder, rebasedAttachments, setAttachment } from './entryFiles.ts'
+import { documentFolder, rebaseFiles } from './entryFiles.ts'
 import { nextDocumentId, replaceLibrary } from './state.ts'
 import type { DocumentState } from './state.ts'
 import { copyOfKept, joinText, libraryText, sameText, type EntryText, type LibraryText } from './text.ts'
@@ -141,9 +141,7 @@ function restore(state: DocumentState, { text, folder }: UndoStep): void {
     // An entry reads as more than one or as none: the ids no longer tell which is which.
     rebuildFromText(state, joinText(text.around, entries), true)
   }
-  for (const { item, field, record } of rebasedAttachments(state.library, folder, documentFolder(state.path))) {
-    setAttachment(state.library, item, field, record)
-  }
+  rebaseFiles(state.library, folder, documentFolder(state.path))
   state.dirty = true
 }
 

@@ -27,10 +27,10 @@ test.each([
 test('a row shows inherited texts, and only marks of its own', () => {
   const [child, parent] = createItems(`
     @inbook{c, crossref = {P}, title = {}, rating = {3.9}, read = {On}, tmrl-file-1 = {x}, local-url = {/a.pdf}}
-    @book{p, title = {{T}he $x_{1}$}, year = 1999, keywords = {k}, annote = {n}, rating = 7, read = {maybe}}`)
+    @book{p, title = {{T}he\n      $x_{1}$}, year = 1999, keywords = {k}, annote = {n}, rating = 7, read = {maybe}, file = {:a.pdf:PDF;:b.pdf:PDF}}`)
   const shared = { title: 'The $x_{1}$', year: '1999', authorsDisplay: '' }
   const childMarks = { hasKeywords: false, hasAnnotation: false, attachmentCount: 2, read: 1, rating: 3 }
-  const parentMarks = { hasKeywords: true, hasAnnotation: true, attachmentCount: 0, read: -1, rating: 5 }
+  const parentMarks = { hasKeywords: true, hasAnnotation: true, attachmentCount: 2, read: -1, rating: 5 }
   expect(toPublicationRow(child!)).toEqual({ id: child!.id, citeKey: 'c', type: 'inbook', ...shared, ...childMarks })
   expect(toPublicationRow(parent!)).toEqual({ id: parent!.id, citeKey: 'p', type: 'book', ...shared, ...parentMarks })
 })
@@ -75,7 +75,7 @@ test('the preview card escapes what it shows and has only the parts that there i
     '<h1 class="tq-card__title">A &lt;b&gt; &amp; &quot;c&quot;</h1>',
     '<p class="tq-card__authors">A</p>',
     '<p class="tq-card__venue"><span class="tq-card__journal">J</span><span class="tq-card__sep">·</span>' +
-      '<span>vol.&nbsp;3</span><span class="tq-card__sep">·</span><span>pp.&nbsp;1--2</span>' +
+      '<span>vol.&nbsp;3</span><span class="tq-card__sep">·</span><span>pp.&nbsp;1–2</span>' +
       '<span class="tq-card__sep">·</span><span class="tq-card__year">1999</span></p>',
     '<div class="tq-card__chips">',
     '<button type="button" class="tq-chip tq-chip--doi" data-open-url="10.1/x&quot;y">DOI 10.1/x&quot;y</button>',

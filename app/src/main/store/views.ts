@@ -4,6 +4,7 @@ import { TMRL_FILE_RE } from '#core/bibtex/attachment.ts'
 import { complexValueToBibTeX } from '#core/model/values.ts'
 import { COLOR_FIELD, colorFieldToHex } from '#core/model/colors.ts'
 import type { BibItem } from '#core/model/item.ts'
+import { collapseWhitespace } from '#core/formats/sanitize.ts'
 import { fieldKindOf } from '#core/model/fieldKind.ts'
 import { sharedTypeManager } from '#core/model/types.ts'
 import type { EditOutcome, FieldView, ItemDetail, PublicationRow } from '#core/shared/contract.ts'
@@ -13,6 +14,7 @@ import { toDisplay } from '#core/tex/display.ts'
 import { cslItemOf } from './cslItem.ts'
 import { textOf } from './fields.ts'
 import { itemFiles, URL_FIELDS_LOCAL, URL_FIELDS_REMOTE } from './entryFiles.ts'
+import { linkedFiles } from './linkedFiles.ts'
 import { escapeHtml } from '../render/html.ts'
 import { renderBibliography, renderCite } from '../render/citations.ts'
 import { panelIconSvg } from '../render/icons.ts'
@@ -29,7 +31,8 @@ import { renderPanels } from '../render/panels.ts'
 import { t } from '../texts.ts'
 import { itemForCiteKey, perEntry, type DocumentState, type StoreContext } from './state.ts'
 
-const shown = (item: BibItem, field: string): string => toDisplay(textOf(item, field))
+/** In one line, however the file wraps it. */
+const shown = (item: BibItem, field: string): string => collapseWhitespace(toDisplay(textOf(item, field)))
 const stored = (item: BibItem, field: string): string => item.stringValueOfField(field, true).trim()
 
 // ---- Rows
@@ -38,7 +41,7 @@ const stored = (item: BibItem, field: string): string => item.stringValueOfField
 export function formatAuthorsDisplay(item: BibItem): string {
   const own = item.parsedAuthorField('Author', true)
   const { authors, hasOthers } = own.authors.length ? own : item.parsedAuthorField('Editor', true)
-  const names = authors.map(person => toDisplay(person.name))
+  const names = authors.map(person => person.shownName)
   const last = names.pop()
   const line = names.length ? `${names.join(', ')} and ${last}` : (last ?? '')
   return hasOthers ? `${line} et al.`.trim() : line
@@ -46,7 +49,8 @@ export function formatAuthorsDisplay(item: BibItem): string {
 
 export function attachmentCountOf(item: BibItem): number {
   const managed = item.fieldNames().filter(name => TMRL_FILE_RE.test(name)).length
-  return managed + (item.stringValueOfField('Local-Url').trim() ? 1 : 0)
+  const linked = linkedFiles(item.stringValueOfField('File')).length
+  return managed + linked + (item.stringValueOfField('Local-Url').trim() ? 1 : 0)
 }
 
 /** 1 read, -1 unread, 0 not said. */

@@ -9,9 +9,14 @@ import { hasMath, typesetMath } from '../parts/math.tsx'
 import { renderPdfThumbnail } from '../parts/pdf.ts'
 import { getStore, tNow } from '../state/store.ts'
 
-/** Asks the system to open a link or a file; what it refuses has no visible effect. */
+/** Asks the system to open a link or a file. The footer tells of a file that is gone; refused links show no effect. */
 export function openExternal(target: string, kind: 'url' | 'file'): void {
-  globalThis.tomarel.openExternal({ target, kind }).catch(() => {})
+  globalThis.tomarel.openExternal({ target, kind }).then(
+    answer => {
+      if (kind === 'file') getStore().setState({ error: answer.ok ? undefined : answer.error })
+    },
+    () => {},
+  )
 }
 
 export const attachedFiles = ({ files }: ItemDetail): FileRef[] => files.filter(file => file.kind === 'file')

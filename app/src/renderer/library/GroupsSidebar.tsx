@@ -135,7 +135,7 @@ export function GroupsSidebar({ width }: { width: number }) {
     if (renaming !== undefined) virtual.scrollToIndex(current)
   }, [renaming, current, virtual])
 
-  function commitRename({ id, kind, name: oldName }: GroupNode, text: string) {
+  function commitRename({ id, kind, name: shownName, storedName: oldName = shownName }: GroupNode, text: string) {
     setRenaming(undefined)
     const name = text.trim()
     if (!name || name === oldName || !store.getState().groups.some(group => group.id === id)) return
@@ -400,7 +400,7 @@ function GroupRow(props: {
       )}
       <Icon name={rules.icon} />
       {renaming ? (
-        <RenameBox name={name} onCommit={props.onCommitRename} />
+        <RenameBox name={group.storedName ?? name} onCommit={props.onCommitRename} />
       ) : (
         <span className="tq-group__name" title={name}>
           {name}
