@@ -25,11 +25,11 @@ beforeEach(() => {
 })
 afterEach(() => rmSync(folder, { recursive: true }))
 
-/** Makes a file that contains its own name. */
-function file(name: string): string {
+/** Makes a file that contains its own name, unless told otherwise. */
+function file(name: string, content = name): string {
   const path = join(folder, name)
   mkdirSync(join(path, '..'), { recursive: true })
-  writeFileSync(path, name)
+  writeFileSync(path, content)
   return path
 }
 
@@ -82,6 +82,54 @@ test('filing a library leaves what is missing or filed already, and never replac
   settings.rezazuFolder = join(folder, 'link/filed')
   expect(store.autoFile(documentId, ids[0]).moved).toBe(0)
   expect(pathsOf(documentId, ids[0])).toEqual(paths)
+})
+
+test.each([
+  ['close', 'old'],
+  ['read again', 'old'],
+  ['save', 'new'],
+  ['save as', 'old new'],
+  ['undo, save', 'old'],
+  ['save, undo', 'old new'],
+  ['save, undo, close', 'new'],
+  ['link old, save', 'old new'],
+  ['write to old, save', 'old new'],
+  ['crash, file, save', 'new'],
+])('a filed file stands where a library looks for it: %s', (steps, places) => {
+  let { documentId, ids } = open('@misc{a, author = {Ann Alder}, title = {Trees}}')
+  const old = file('old.pdf')
+  store.addAttachments(documentId, ids[0], [old])
+  store.saveDocument(documentId)
+  const acts: Record<string, () => unknown> = {
+    file: () => store.consolidateLinkedFiles(documentId),
+    save: () => store.saveDocument(documentId),
+    'save as': () => store.saveDocument(documentId, join(folder, 'b.bib')),
+    undo: () => store.undo(documentId),
+    close: () => store.closeDocument({ documentId }),
+    'read again': () => store.setDocumentEncoding(documentId, 'latin1'),
+    'link old': () => store.importBibtexText(documentId, '@misc{b, file = {old.pdf}}'),
+    // As PDF programs do.
+    'write to old': () => {
+      rmSync(old)
+      file('old.pdf', 'with notes')
+    },
+    crash: () => {
+      store = new DocumentStore(() => settings)
+      documentId = store.openFile(join(folder, 'a.bib')).documentId
+    },
+  }
+  settings.autoFileFormat = 'new'
+  for (const step of ['file', ...steps.split(', ')]) acts[step]!()
+  const files = [...readdirSync(folder), ...readdirSync(join(folder, 'filed'))].filter(name => name.endsWith('.pdf'))
+  expect(files.join(' ')).toBe(places.replace(/\w+/g, '$&.pdf'))
+})
+
+test('names that no disk takes are cut between characters', () => {
+  const { documentId, ids } = open(`@misc{a, author = {${'Ä'.repeat(300)}}, title = {x${'木'.repeat(100)}}}`)
+  store.addAttachments(documentId, ids[0], [file('x.pdf'), file('y.pdf')])
+  expect(store.autoFile(documentId, ids[0])).toMatchObject({ moved: 2, errors: [] })
+  const name = `${'Ä'.repeat(120)}/x${'木'.repeat(78)}`
+  expect(pathsOf(documentId, ids[0])).toEqual(['.pdf', '-1.pdf'].map(end => join(folder, 'filed', name + end)))
 })
 
 test('new attachments are filed at once if the settings say so; without a folder none are', () => {

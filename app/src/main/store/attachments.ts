@@ -1,9 +1,9 @@
 /**
  * The files that entries point to: attaching them, finding those that are gone, and filing them in the user's folder
- * under names made from their entries. Undo brings links back, never the files themselves.
+ * under names made from their entries.
  */
-import { constants, copyFileSync, existsSync, mkdirSync, renameSync, rmSync } from 'node:fs'
-import { basename, dirname, extname, join, parse, resolve } from 'node:path'
+import { existsSync } from 'node:fs'
+import { basename, extname, join, parse, resolve } from 'node:path'
 import { TMRL_FILE_RE } from '#core/bibtex/attachment.ts'
 import type { TmrlFilePlist } from '#core/bibtex/attachment.ts'
 import { checkRoom } from '#core/bibtex/write.ts'
@@ -21,7 +21,7 @@ import {
   setAttachment,
   storedPath,
 } from './entryFiles.ts'
-import { freePath } from '../disk/freePath.ts'
+import { isLinkedTwice, moveFile } from './movedFiles.ts'
 import { sameFile } from '../disk/sameFile.ts'
 import { itemOf } from './state.ts'
 import type { DocumentState, StoreContext } from './state.ts'
@@ -140,7 +140,18 @@ export function consolidateLinkedFiles(
 
 /** Where a file of the entry belongs in the folder. */
 export function filedPath(folder: string, format: string, item: BibItem, source: string): string {
-  return join(folder, filingPath(format, item) + extname(source))
+  const extension = extname(source)
+  const parts = filingPath(format, item).split('/')
+  const name = shortened(parts.pop()!, LONGEST_NAME - Buffer.byteLength(extension)) + extension
+  return join(folder, ...parts.map(part => shortened(part, LONGEST_NAME)), name)
+}
+
+/** In bytes. Disks take 255: this leaves room for a number. */
+const LONGEST_NAME = 240
+
+function shortened(name: string, bytes: number): string {
+  const { read } = new TextEncoder().encodeInto(name, new Uint8Array(Math.max(bytes, 0)))
+  return read < name.length ? name.slice(0, read).trimEnd() : name
 }
 
 /** Whether the file lies where it belongs, or beside it under a number that an earlier filing gave it. */
@@ -165,6 +176,19 @@ function fileAttachments(state: DocumentState, { settings }: StoreContext, items
   if (!rezazuFolder) throw new Error('No Rezazu folder is configured (set one in Preferences).')
   const holders = holdersOfFiles(state)
 
+  // Thousands of files may get one name: none looks again where those before it have been.
+  const numbers = new Map<string, number>()
+  const freePlace = (source: string, place: string): string => {
+    const { dir, name, ext } = parse(place)
+    for (let number = numbers.get(place) ?? 0; ; number++) {
+      const path = number ? join(dir, `${name}-${number}${ext}`) : place
+      // A run that was cut off may have put the file there already.
+      if (existsSync(path) && (holders.has(path) || !isLinkedTwice(source, path))) continue
+      numbers.set(place, number)
+      return path
+    }
+  }
+
   /** Answers whether the file had to move. */
   const file = (item: BibItem, source: string): boolean => {
     if (!existsSync(source)) throw new Error('file not found')
@@ -172,10 +196,8 @@ function fileAttachments(state: DocumentState, { settings }: StoreContext, items
     // Where it is filed for one of its entries, a shared file stays.
     const placeFor = (holder: BibItem) => filedPath(rezazuFolder, autoFileFormat, holder, source)
     if (sharing.some(holder => isFiledAt(source, placeFor(holder.item)))) return false
-    const place = placeFor(item)
-    mkdirSync(dirname(place), { recursive: true })
-    const destination = freePath(place)
-    moveFile(source, destination)
+    const destination = freePlace(source, placeFor(item))
+    moveFile(state, source, destination)
     for (const holder of sharing) setAttachment(state.library, holder.item, holder.field, recordOf(state, destination))
     holders.delete(source)
     holders.set(destination, sharing)
@@ -214,18 +236,4 @@ function holdersOfFiles(state: DocumentState): Map<string, { item: BibItem; fiel
     }
   }
   return holders
-}
-
-function moveFile(source: string, destination: string): void {
-  try {
-    renameSync(source, destination)
-  } catch {
-    // Another disk, perhaps.
-    copyFileSync(source, destination, constants.COPYFILE_EXCL)
-    try {
-      rmSync(source)
-    } catch {
-      // What may be read but not removed stays there too.
-    }
-  }
 }

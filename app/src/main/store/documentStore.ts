@@ -50,6 +50,7 @@ import * as findMerge from './findMerge.ts'
 import * as groups from './groups.ts'
 import * as imports from './imports.ts'
 import * as listing from './listing.ts'
+import { giveUpMovedFiles } from './movedFiles.ts'
 import { renderPanelPreview } from '../render/panels.ts'
 import * as saving from './saving.ts'
 import { createState, itemForCiteKey, itemOf, nextDocumentId, noticeFieldTypes } from './state.ts'
@@ -113,6 +114,7 @@ export class DocumentStore implements StoreContext {
 
   closeDocument({ documentId }: { documentId: string }): { documentId: string } {
     const state = this.requireDoc(documentId)
+    giveUpMovedFiles(state)
     state.closed = true
     state.fts?.close()
     this.docs.delete(documentId)

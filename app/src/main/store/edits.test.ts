@@ -140,6 +140,25 @@ test('Crossrefs follow the entry that they lead to, in one pass', () => {
   expect(textsOf(chain, 'crossref').slice(0, 2)).toEqual(['b', 'c'])
 })
 
+test('entries with a new cite key, or merged into another, stay in their static groups', () => {
+  const groups = `@comment{Tomarel Static Groups{<plist><array><dict><key>group name</key><string>G</string>
+    <key>keys</key><string>A,b, c,gone</string></dict></array></plist>}}`
+  const state = open(
+    `@misc{a, title = {b}} @misc{b, title = {x}} @misc{c} @misc{c} @misc{child, crossref = {C}} ${groups}`,
+  )
+  const members = () => (state.library.groups[0]!.data as { keys: string }[])[0]!.keys
+  agentRegenerateCiteKeys(state, context({ citeKeyFormat: '%f{Title}0' }), ['b', 'a'])
+  expect(members()).toBe('b,x,c,gone')
+  edit(state, 2, { kind: 'setCiteKey', citeKey: 'd' })
+  expect(members()).toBe('b,x,c,d,gone')
+  const [primaryId, , ...otherIds] = idsOf(state).slice(0, 4) as [string, ...string[]]
+  applyEdit(state, context(), { kind: 'mergeEntries', primaryId, otherIds })
+  expect(members()).toBe('b,x,gone')
+  expect(textsOf(state, 'crossref')).toEqual(['', '', 'b'])
+  while (undo(state));
+  expect(members()).toBe('A,b, c,gone')
+})
+
 test('generated keys differ from those of all entries, made before or after', () => {
   const entry = (key: string) => `@misc{${key}, author = {Alder, M.}, year = 1998}`
   const state = open(`${entry('x')} ${entry('y')} ${entry('ALDER:1998')} ${entry('Alder:1998b')}`)

@@ -20,6 +20,7 @@ import { DEFAULT_SETTINGS } from '#core/shared/settings.ts'
 import { toDisplay } from '#core/tex/display.ts'
 import { keywordsOf, otherForm, writeField } from './fields.ts'
 import { doMerge } from './findMerge.ts'
+import { replaceMembers } from './groups.ts'
 import { ABSTRACT_FIELD, ANNOTATION_FIELD, writeAbstract, writeAnnotation } from './noteFields.ts'
 import { addItems, fileTier, itemForCiteKey, itemOf, itemsWithCrossref, removeItems } from './state.ts'
 import type { DocumentState, StoreContext } from './state.ts'
@@ -90,7 +91,7 @@ function carryOut(state: DocumentState, context: StoreContext, command: EditComm
       state.dirty = true
       return undefined
     case 'mergeEntries':
-      return doMerge(state, command.primaryId, command.otherIds)
+      return mergeEntries(state, command.primaryId, command.otherIds)
     case 'setMacro':
       checkName('macro', command.name)
       fileTier(state).define(command.name, command.value)
@@ -161,6 +162,20 @@ function duplicateEntry(state: DocumentState, source: BibItem): BibItem {
   return copy
 }
 
+/** Crossrefs and static groups that name one of the others now name the primary entry. */
+function mergeEntries(state: DocumentState, primaryId: string, otherIds: readonly string[]): BibItem {
+  const others = otherIds.flatMap(id => (id === primaryId ? [] : (state.itemsById.get(id) ?? [])))
+  const parents = others.filter(item => isCrossrefParent(state, item))
+  const primary = doMerge(state, primaryId, otherIds)
+  const to = primary.citeKey
+  followInGroups(
+    state,
+    others.map(item => ({ item, from: item.citeKey, to })),
+  )
+  cascadeCrossrefRenames(state, new Map(parents.map(item => [item.citeKey.toLowerCase(), to])))
+  return primary
+}
+
 // Cite keys
 
 /** The key itself, or the first of `key-1`, `key-2`, … that no entry has. */
@@ -194,17 +209,43 @@ function changeCiteKeys(
   newKeyOf: (item: BibItem) => string,
 ): CiteKeyChanges {
   const parents = new Set(items.filter(item => isCrossrefParent(state, item)))
-  const changes: CiteKeyChanges['changes'] = []
+  const changes: Renamed[] = []
   const renames = new Map<string, string>()
   for (const item of items) {
     const from = item.citeKey
     const to = newKeyOf(item)
     if (to === from) continue
     item.setCiteKey(to)
-    changes.push({ from, to })
+    changes.push({ item, from, to })
     if (parents.has(item)) renames.set(from.toLowerCase(), to)
   }
-  return { changes, crossrefUpdated: cascadeCrossrefRenames(state, renames) }
+  followInGroups(state, changes)
+  return {
+    changes: changes.map(({ from, to }) => ({ from, to })),
+    crossrefUpdated: cascadeCrossrefRenames(state, renames),
+  }
+}
+
+interface Renamed {
+  item: BibItem
+  from: string
+  to: string
+}
+
+/**
+ * Keeps entries in their static groups, which list cite keys. A key that another entry still has stays there too, and so
+ * does that of an entry that has none now.
+ */
+function followInGroups(state: DocumentState, changes: readonly Renamed[]): void {
+  const renamed = new Set(changes.map(({ item }) => item))
+  const keys = new Map<string, string[]>()
+  for (const { from, to } of changes) {
+    if (!to) continue
+    const key = from.toLowerCase()
+    const stays = key !== to.toLowerCase() && state.upkeep.byCiteKey.get(key).some(item => !renamed.has(item))
+    keys.set(key, [...(keys.get(key) ?? (stays ? [from] : [])), to])
+  }
+  replaceMembers(state, keys)
 }
 
 /** Of several entries with one cite key, Crossrefs lead to the first. */
@@ -217,7 +258,7 @@ export function cascadeCrossrefRenames(state: DocumentState, renames: ReadonlyMa
   // Found before the first one changes: where a becomes b and b becomes c, no Crossref goes from a to c.
   const changed = [...renames].flatMap(([from, to]) =>
     itemsWithCrossref(state, from)
-      .filter(item => item.stringValueOfField('Crossref') !== to)
+      .filter(item => to && item.stringValueOfField('Crossref') !== to && item.canSetCrossref(to) !== 'self')
       .map(item => ({ item, to })),
   )
   for (const { item, to } of changed) item.setField('Crossref', to)

@@ -131,10 +131,7 @@ function duplicateGroup(kind: DuplicateGroup['kind'], items: BibItem[]): Duplica
 
 // Merging
 
-/**
- * Moves what the primary entry lacks from the others to it, and removes them. Answers the primary entry. Crossrefs and
- * static groups that name the others stay as they are.
- */
+/** Moves what the primary entry lacks from the others to it, and removes them. Answers the primary entry. */
 export function doMerge(state: DocumentState, primaryId: string, otherIds: readonly string[]): BibItem {
   const primary = itemOf(state, primaryId)
   const others = new Set(otherIds.flatMap(id => state.itemsById.get(id) ?? []))

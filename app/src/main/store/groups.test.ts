@@ -151,6 +151,7 @@ test('a folder is exported as folders of files, inside the chosen one', () => {
     createFolder(' ', 'fld-1'),
     createStatic('a/b', 'a1', 'b2', 'c3'),
     place('g#0#0', 'fld-2'),
+    createStatic('A/B'),
   )
   const paper = join(folder, 'my paper.pdf')
   expect(folderExportPlan(state, 'fld-1')).toEqual([{ dir: '__/untitled/a_b', files: [paper, paper] }])

@@ -263,6 +263,15 @@ function ensureGroupRecord(state: DocumentState, kind: GroupKind): { recordIndex
   return { recordIndex, dicts }
 }
 
+/** Lists other cite keys in the place of some, given in lower case, in every static group that lists these. */
+export function replaceMembers({ library }: DocumentState, keys: ReadonlyMap<string, readonly string[]>): void {
+  for (const dict of library.groups.flatMap(({ kind, data }) => (kind === 'static' ? dictsOf(data) : []))) {
+    const listed = keysOfDict(dict)
+    if (!listed.some(key => keys.has(key.toLowerCase()))) continue
+    dict['keys'] = [...new Set(listed.flatMap(key => keys.get(key.toLowerCase()) ?? key))].join(',')
+  }
+}
+
 /** The group keeps its folder, and so does another one with its old name. */
 function renameGroup(state: DocumentState, dict: GroupDict, name: string): void {
   const oldName = nameOfDict(dict)
@@ -379,15 +388,16 @@ export interface FolderExportStep {
 /** A folder of the sidebar as folders on disk: one for each group, with the files of its entries. */
 export function folderExportPlan(state: DocumentState, folderId: string): FolderExportStep[] {
   const folders = readFolders(state.library)
-  const groups = new Map(parsedGroupNodes(state).map(({ name, group }) => [name.toLowerCase(), group]))
+  const groups = Map.groupBy(parsedGroupNodes(state), ({ name }) => name.toLowerCase())
   const visited = new Set<FolderRecord>()
   const plan = (folder: FolderRecord | undefined, parent: string): FolderExportStep[] => {
     if (!folder || visited.has(folder)) return []
     visited.add(folder)
     const dir = parent + sanitizeSegment(folder.name)
     const steps = folder.groups.map(name => {
-      const group = groups.get(name.toLowerCase())
-      return { dir: `${dir}/${sanitizeSegment(name)}`, files: group ? memberFiles(state, group) : [] }
+      const namesakes = groups.get(name.toLowerCase()) ?? []
+      const files = namesakes.flatMap(({ group }) => (group ? memberFiles(state, group) : []))
+      return { dir: `${dir}/${sanitizeSegment(name)}`, files }
     })
     const inside = folders.filter(({ parentId }) => parentId === folder.id)
     return [...steps, ...inside.flatMap(child => plan(child, `${dir}/`))]

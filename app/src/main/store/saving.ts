@@ -9,6 +9,8 @@ import type { EncodingPreview, SaveResult } from '#core/shared/contract.ts'
 import { decodeBibAs, encodeBib, encodingLabel, lostChars } from './encodings.ts'
 import { documentFolder, rebasedAttachments, rebasedLinks, setAttachment } from './entryFiles.ts'
 import type { Attachment } from './entryFiles.ts'
+import { sameFile } from '../disk/sameFile.ts'
+import { giveUpMovedFiles, settleMovedFiles } from './movedFiles.ts'
 import type { DocumentState } from './state.ts'
 import { replaceFile } from '../disk/replaceFile.ts'
 import { wholeText } from './text.ts'
@@ -66,7 +68,9 @@ export function saveDocument(state: DocumentState, targetPath?: string, options:
   }
 
   for (const { item, field, record } of moved) setAttachment(state.library, item, field, record)
+  const leavesOther = state.path !== '' && !sameFile(state.path, target)
   state.path = target
+  settleMovedFiles(state, leavesOther)
   state.dirty = false
   state.encoding = encoding
   state.hadBom = hadBom
@@ -114,6 +118,7 @@ export function rereadAs(state: DocumentState, encoding: string): void {
   const stamp = fileStamp(state.path)
   const decoded = decodeBibAs(readFileSync(state.path), encoding)
   rebuildFromText(state, decoded.text)
+  giveUpMovedFiles(state)
   state.encoding = decoded.encoding
   state.hadBom = decoded.hadBom
   state.dirty = false

@@ -30,6 +30,7 @@ import { tmrlFileKey } from '#core/bibtex/attachment.ts'
 import { buildMacroString } from '#core/bibtex/write.ts'
 import { TakenKeys } from '#core/formats/unique.ts'
 import type { Settings } from '#core/shared/settings.ts'
+import type { MovedFile } from './movedFiles.ts'
 import type { FtsIndex } from './search.ts'
 import type { EntryText, LibraryText } from './text.ts'
 import type { UndoHistory } from './undo.ts'
@@ -55,6 +56,9 @@ export interface DocumentState {
   savedSize?: number
 
   history: UndoHistory
+  /** Files that stand in two places until the document is saved, and where those went that left a place: movedFiles.ts. */
+  movedFiles: MovedFile[]
+  readonly leftPlaces: Map<string, string>
   /** Grows with every change of an entry, of the list of entries or of a macro. */
   revision: number
   /** The entries' search index as it was last brought up to date: ask for it with `fieldIndex` of fieldIndex.ts. */
@@ -117,6 +121,8 @@ export function createState(library: BibLibrary, documentId: string, path = ''):
     encoding: 'utf8',
     hadBom: false,
     history: { undo: [], redo: [], groups: [] },
+    movedFiles: [],
+    leftPlaces: new Map(),
     revision: 0,
     upkeep: {
       byCiteKey: new KeyedEntries(),

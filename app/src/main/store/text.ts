@@ -30,6 +30,7 @@ export interface EntryText {
 }
 
 const PAGE_SIZE = 256
+const PARTS = ['front', 'head', 'ending', 'tail'] as const
 
 /** The library as text. Only what changed since the last call is written anew. */
 export function libraryText(state: DocumentState): LibraryText {
@@ -38,7 +39,7 @@ export function libraryText(state: DocumentState): LibraryText {
   const { text: last, textStale } = upkeep
   const around = serializeAround(library)
   // A part that is equal but a text of its own would be kept once for each step.
-  for (const part of ['front', 'head', 'ending', 'tail'] as const) {
+  for (const part of PARTS) {
     if (around[part] === last.around[part]) around[part] = last.around[part]
   }
   const sameAround = isSameAround(around, last.around)
@@ -122,4 +123,16 @@ export function sameText(a: LibraryText, b: LibraryText): boolean {
       a.pages.length === b.pages.length &&
       a.pages.every((page, i) => samePage(page, b.pages[i])))
   )
+}
+
+/** How much text, in characters, the first holds that the second doesn't share. */
+export function unsharedLength(text: LibraryText, other: LibraryText): number {
+  const changedPages = (of: LibraryText, from: LibraryText) => of.pages.filter((page, i) => page !== from.pages[i])
+  const shared = new Set(changedPages(other, text).flat())
+  let length = 0
+  for (const page of changedPages(text, other)) {
+    for (const entry of page) if (!shared.has(entry)) length += entry.text.length
+  }
+  for (const part of PARTS) if (text.around[part] !== other.around[part]) length += text.around[part].length
+  return length
 }

@@ -72,10 +72,22 @@ test('keeps 100 steps, which share the texts of what did not change', () => {
   const steps = state.history.undo
   expect(steps.length).toBe(UNDO_LIMIT)
   expect(steps[0]!.text.pages[0]![1]).toBe(steps[99]!.text.pages[0]![1])
+  expect(steps[0]!.unshared).toBe(steps[0]!.text.pages[0]![0]!.text.length)
   let count = 0
   while (undo(state)) count++
   expect(count).toBe(UNDO_LIMIT)
   expect(titles(state)).toEqual(['1', 'B'])
+})
+
+test('steps that share too little are dropped, the oldest first', () => {
+  const state = open('@misc{a}')
+  for (const length of [1, 3e8, 2, 3]) {
+    snapshot(state)
+    state.library.preambles = [`@comment{${'x'.repeat(length)}}`]
+  }
+  expect(state.history.undo.length).toBe(1)
+  undo(state)
+  expect(state.library.preambles).toEqual(['@comment{xx}'])
 })
 
 test('an entry that is too large for BibTeX can be edited, deleted and brought back, but not saved', () => {

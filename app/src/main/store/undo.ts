@@ -11,15 +11,19 @@ import { ENTRY_SEPARATOR } from '#core/bibtex/write.ts'
 import { tmrlFileKey } from '#core/bibtex/attachment.ts'
 import type { UndoState } from '#core/shared/contract.ts'
 import { documentFolder, rebaseFiles } from './entryFiles.ts'
+import { bringBackMovedFiles } from './movedFiles.ts'
 import { nextDocumentId, replaceLibrary } from './state.ts'
 import type { DocumentState } from './state.ts'
-import { copyOfKept, joinText, libraryText, sameText, type EntryText, type LibraryText } from './text.ts'
+import { copyOfKept, joinText, libraryText, sameText, unsharedLength } from './text.ts'
+import type { EntryText, LibraryText } from './text.ts'
 
 interface UndoStep {
   label: string
   text: LibraryText
   /** The folder from which the paths of attached files were relative. */
   folder: string | undefined
+  /** How much text it holds that the library after it doesn't share; 0 for the last step, from which that may change. */
+  unshared: number
 }
 
 interface UndoGroup {
@@ -40,6 +44,9 @@ export interface UndoHistory {
 
 export const UNDO_LIMIT = 100
 
+/** A change of all entries leaves a whole library of its own in each step: this many characters are kept at most. */
+const TEXT_LIMIT = 300_000_000
+
 /** Records an undo step, which the Edit menu shows as "Undo " and the label. Every operation begins with it. */
 export function snapshot(state: DocumentState, label = 'Edit'): boolean {
   const { undo, groups } = state.history
@@ -47,8 +54,10 @@ export function snapshot(state: DocumentState, label = 'Edit'): boolean {
   const text = libraryText(state)
   const top = undo.at(-1)
   if (top && sameText(top.text, text)) return false
-  undo.push({ label, text, folder: documentFolder(state.path) })
-  if (undo.length > UNDO_LIMIT) undo.shift()
+  if (top) top.unshared = unsharedLength(top.text, text)
+  undo.push({ label, text, folder: documentFolder(state.path), unshared: 0 })
+  let kept = undo.reduce((sum, step) => sum + step.unshared, 0)
+  while (undo.length > UNDO_LIMIT || kept > TEXT_LIMIT) kept -= undo.shift()!.unshared
   state.history.redo = []
   return true
 }
@@ -102,7 +111,9 @@ export function redo(state: DocumentState): boolean {
 function travel(state: DocumentState, from: UndoStep[], to: UndoStep[]): boolean {
   const step = from.at(-1)
   if (!step) return false
-  const now: UndoStep = { label: step.label, text: libraryText(state), folder: documentFolder(state.path) }
+  const text = libraryText(state)
+  const unshared = unsharedLength(text, step.text)
+  const now: UndoStep = { label: step.label, text, folder: documentFolder(state.path), unshared }
   restore(state, step)
   from.pop()
   to.push(now)
@@ -142,6 +153,7 @@ function restore(state: DocumentState, { text, folder }: UndoStep): void {
     rebuildFromText(state, joinText(text.around, entries), true)
   }
   rebaseFiles(state.library, folder, documentFolder(state.path))
+  bringBackMovedFiles(state, staying)
   state.dirty = true
 }
 
