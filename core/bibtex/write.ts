@@ -8,7 +8,7 @@ import type { BibItem } from '../model/item.ts'
 import { sharedTypeManager } from '../model/types.ts'
 import type { TypeManager } from '../model/types.ts'
 import { complexValueToBibTeX, isComplex, stringNode } from '../model/values.ts'
-import type { FieldValue, MacroResolver } from '../model/values.ts'
+import type { FieldValue, MacroDefinition, MacroResolver } from '../model/values.ts'
 import { balanceBraces, texify } from '../tex/tex.ts'
 import { encodeTmrlFile, TMRL_FILE_RE, tmrlFileKey } from './attachment.ts'
 import type { TmrlFilePlist } from './attachment.ts'
@@ -79,8 +79,11 @@ export function buildHeader({ header }: Pick<BibLibrary, 'header'>): string {
 /** The macros of the file; those of a tier above or below are never written. */
 export function buildMacroString({ parent }: MacroResolver): string {
   const macros = parent?.orderedLocalDefinitions() ?? []
-  return macros.map(({ name, value }) => `\n@string{${name} = ${renderMacroValue(value)}}\n`).join('')
+  return macros.map(macro => `\n${serializeMacro(macro)}\n`).join('')
 }
+
+export const serializeMacro = ({ name, value }: MacroDefinition): string =>
+  `@string{${name} = ${renderMacroValue(value)}}`
 
 export function buildDocumentInfo(pairs: readonly DocumentInfo[]): string {
   const lines = pairs.map(({ key, value }) => `,\n\t${key} = ${renderRawValue(value)}`)

@@ -67,6 +67,10 @@ test.each([
   expect(parseFormat('%y %Y', entry({ Year }))).toBe(expected)
 })
 
+test('the date of a BibLaTeX entry has its year', () => {
+  expect(parseFormat('%Y %f{Journal}', entry({ Year: '', Date: '2019-05-12', Journaltitle: 'J' }))).toBe('2019 J')
+})
+
 test('months are numbers, and January when nothing is known', () => {
   const months = ['Spring', '13', '7', 'August 3'].map(Month => parseFormat('%m', entry({ Month })))
   expect(months).toEqual(['01', '01', '07', '08'])

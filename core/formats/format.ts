@@ -3,6 +3,7 @@
 // "%" and a letter stand for something of the entry. What follows the letter directly says more about it: texts in
 // brackets, a field's name in braces, a number. What can't be read yields nothing; no format fails.
 
+import { textInEither } from '../model/biblatex.ts'
 import type { BibItem } from '../model/item.ts'
 import { GROUP_SEPARATOR } from '../model/lists.ts'
 import { MONTH_KEYS } from '../model/values.ts'
@@ -304,7 +305,7 @@ function evalRandom(state: FormatState, scanner: Scanner, characters: string): s
 
 /** The entry's own text; empty when there is nothing but blanks. */
 function read({ item }: FormatState, field: string): string {
-  const text = item.stringValueOfField(field)
+  const text = textInEither(item, field)
   return text.trim() ? text : ''
 }
 

@@ -348,7 +348,7 @@ export class MacroResolver implements MacroLookup {
 }
 
 /** The lower-cased names of the macros that a value refers to. */
-function macrosIn(value: FieldValue): string[] {
+export function macrosIn(value: FieldValue): string[] {
   if (!isComplex(value)) return []
   return value.filter(node => node.type === 'macro').map(node => node.value.toLowerCase())
 }

@@ -11,6 +11,7 @@ import {
   renderCite,
 } from './citations.ts'
 import { cslStyles, type CslItem } from './csl.ts'
+import { renderNotes } from './notes.ts'
 import { htmlToRtf, wrapRtf } from './rtf.ts'
 import { htmlToPlain } from '../exportCommands.ts'
 
@@ -51,6 +52,39 @@ test('what a library holds never becomes a tag or an attribute', () => {
 test('names in et al. and in full', () => {
   const item = { author: ['A', 'B', 'C'].map(family => ({ family })) } as CslItem
   expect([authorNames(item, false), authorNames(item, true)]).toEqual(['A et al.', 'A, B, and C'])
+})
+
+test.each([
+  ['apa', 'Smith, J. et al. (2020). T. In A. Doe, B. Roe, et al. (Eds.), B.', '(Smith et al., 2020)'],
+  ['vancouver', '1. Smith J et al. T. In: Doe A, Roe B, et al., editors. B. 2020.', '(1)'],
+  ['harvard1', 'Smith, J. et al. (2020) “T,” in A. Doe, B. Roe, et al. (eds.) B.', '(Smith et al., 2020)'],
+])('unnamed others in %s', (style, reference, cited) => {
+  const entry = '@incollection{o, author={Smith, John and others}, editor={Doe, A. and Roe, B. and others}'
+  const items = [...library(`${entry}, title={T}, booktitle={B}, year=2020}`).values()]
+  expect([cslBibliography(items, style).trim(), cslCitation(items, style)]).toEqual([reference, cited])
+  expect(cslCitation(items, style, { mode: 'author' })).toBe('Smith et al.')
+})
+
+test.each([
+  ['apa', '(Doe, 2020b) (Doe, 2020a) Doe, A. (2020a). Apes.', 'Doe, A. (2020a). Apes. Doe, A. (2020b). Zebras.'],
+  ['vancouver', '(1) (2) 2. Doe A. Apes. 2020.', '1. Doe A. Zebras. 2020. 2. Doe A. Apes. 2020.'],
+])('citations of a note agree with its list in %s', (style, citations, list) => {
+  const cited = library(`
+    @book{z, author={Doe, Ann}, title={Zebras}, year=2020}
+    @book{a, author={Doe, Ann}, title={Apes}, year=2020}`)
+  const html = renderNotes(
+    '\\citep{z} \\citep{a} \\fullcite{a}\n\n@references',
+    key => cited.has(key),
+    (command, keys) => renderCite(command, key => cited.get(key), style, false, keys),
+    keys => renderBibliography(keys, key => cited.get(key), style),
+  )
+  expect(htmlToPlain(html)).toBe(`${citations} ${list}`)
+})
+
+test('an entry that says nothing yet has no reference', async () => {
+  const [empty] = library('@article{new, journal={J}}').values()
+  expect(formatCitation(empty!, 'apa')).toBe('')
+  expect(await formatReferences([empty!, works.get('a')!], 'vancouver')).toEqual([expect.stringContaining('1. Smith')])
 })
 
 test('a numeric style counts through the list, however long', async () => {

@@ -5,7 +5,7 @@ import { decodeHTML } from 'entities'
 import { find } from 'linkifyjs'
 import { escapeHtml } from './html.ts'
 import { parseCite, type CiteCommand } from './notes.ts'
-import { bibliography, citation, typeset, type CslItem, type Format } from './csl.ts'
+import { bibliography, citation, isOthers, typeset, type CslItem, type Format } from './csl.ts'
 
 export type CslResolver = (citeKey: string) => CslItem | undefined
 
@@ -21,8 +21,11 @@ export const cslBibliography = (items: CslItem[], styleId: string, format: Forma
 /** "First", "First and Second", "First et al."; with `all`, everybody. */
 export function authorNames({ author, editor }: CslItem, all: boolean): string {
   const people = author?.length ? author : (editor ?? [])
-  const names = people.map(({ family, literal, given }) => family || literal || given || '').filter(Boolean)
-  if (names.length > 2 && !all) return `${names[0]} et al.`
+  const named = people.filter(person => !isOthers(person))
+  const names = named.map(({ family, literal, given }) => family || literal || given || '').filter(Boolean)
+  const hasOthers = named.length < people.length
+  if (!all && (names.length > 2 || hasOthers)) return `${names[0]} et al.`
+  if (hasOthers) return `${names.join(', ')} et al.`
   if (names.length < 3) return names.join(' and ')
   return `${names.slice(0, -1).join(', ')}, and ${names.at(-1)}`
 }
@@ -57,8 +60,13 @@ export interface CitationOptions {
   format?: Format
 }
 
-/** One citation of the items in running text. */
-export function cslCitation(items: CslItem[], styleId: string, options: CitationOptions = {}): string {
+/** One citation of the items in running text that cites them `among` others. */
+export function cslCitation(
+  items: CslItem[],
+  styleId: string,
+  options: CitationOptions = {},
+  among: CslItem[] = items,
+): string {
   const { allAuthors = false, prenote = '', postnote = '', format = 'text' } = options
   const mode = options.mode ?? (options.textual ? 'textual' : 'parenthetical')
   if (!items.length) return ''
@@ -66,7 +74,7 @@ export function cslCitation(items: CslItem[], styleId: string, options: Citation
     const text = withNotes(namesOf(items, allAuthors), prenote, postnote)
     return format === 'html' ? escapeHtml(text) : text
   }
-  const paren = citation(items, styleId, format)
+  const paren = citation(items, styleId, format, among)
   return mode === 'textual' ? toTextual(paren, prenote, postnote) : withParenNotes(paren, prenote, postnote)
 }
 
@@ -87,39 +95,57 @@ function inlineReferences(html: string): string {
   return (references.length ? references : [html]).map(text => text.replace(/<\/?div[^>]*>/g, '').trim()).join('; ')
 }
 
-export function formatInlineCitation(command: CiteCommand, resolve: CslResolver, styleId: string): string {
+/** The works that the keys name, each once, by their keys in small letters. */
+function worksOf(keys: readonly string[], resolve: CslResolver): Map<string, CslItem> {
+  const once = new Map(keys.map(key => [key.toLowerCase(), key]))
+  return new Map(
+    [...once].flatMap(([small, key]) => {
+      const item = resolve(key)
+      return item ? [[small, item] as const] : []
+    }),
+  )
+}
+
+/** `cited` are the keys of all works that the same text cites, in their order: they tell "2020a" from "2020b". */
+export function formatInlineCitation(
+  command: CiteCommand,
+  resolve: CslResolver,
+  styleId: string,
+  cited: readonly string[] = command.keys,
+): string {
   const { kind, keys, keyString, allAuthors } = command
   if (kind === 'nocite') return ''
-  const found = keys.flatMap(key => {
-    const item = resolve(key)
-    return item ? [{ key, item }] : []
-  })
-  const missing = keys.filter(key => !resolve(key)).map(missingMarker)
+  const works = worksOf(cited, resolve)
+  const found = keys.filter(key => works.has(key.toLowerCase()))
+  const missing = keys.filter(key => !works.has(key.toLowerCase())).map(missingMarker)
   if (!found.length) return missing.join(' ') || missingMarker(keyString)
-  const items = found.map(({ item }) => item)
+  const items = found.map(key => works.get(key.toLowerCase())!)
+  const among = [...works.values()]
   const [prenote, postnote] = [typeset(command.prenote), typeset(command.postnote)]
   const html =
     kind === 'full'
-      ? inlineReferences(bibliography(items, styleId, 'html'))
-      : escapeHtml(cslCitation(items, styleId, { mode: kind, allAuthors, prenote, postnote }))
-  const cited = escapeHtml(found.map(({ key }) => key).join(','))
-  return [`<span class="tq-icite" data-cite="${cited}">${html}</span>`, ...missing].join(' ')
+      ? inlineReferences(bibliography(items, styleId, 'html', among))
+      : escapeHtml(cslCitation(items, styleId, { mode: kind, allAuthors, prenote, postnote }, among))
+  return [`<span class="tq-icite" data-cite="${escapeHtml(found.join(','))}">${html}</span>`, ...missing].join(' ')
 }
 
 /** A cite command of a note as HTML. */
-export function renderCite(raw: string, resolve: CslResolver, styleId: string, autolink = false): string {
+export function renderCite(
+  raw: string,
+  resolve: CslResolver,
+  styleId: string,
+  autolink = false,
+  cited?: readonly string[],
+): string {
   const command = parseCite(raw)
-  const html = command ? formatInlineCitation(command, resolve, styleId) : escapeHtml(raw)
+  const html = command ? formatInlineCitation(command, resolve, styleId, cited) : escapeHtml(raw)
   return autolink ? autolinkCitationHtml(html) : html
 }
 
 /** The list of the works that a note cites, each once. */
 export function renderBibliography(keys: string[], resolve: CslResolver, styleId: string, autolink = false): string {
-  const once = new Map(keys.map(key => [key.toLowerCase(), key]))
-  const items = [...once.values()].flatMap(key => resolve(key) ?? [])
-  if (!items.length) return ''
-  const html = bibliography(items, styleId, 'html')
-  return `<div class="tq-references">${autolink ? autolinkCitationHtml(html) : html}</div>`
+  const html = bibliography([...worksOf(keys, resolve).values()], styleId, 'html')
+  return html && `<div class="tq-references">${autolink ? autolinkCitationHtml(html) : html}</div>`
 }
 
 /** Makes the addresses in the text of the HTML clickable, those that are written with a scheme. */

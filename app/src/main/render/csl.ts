@@ -20,8 +20,13 @@ export interface CslItem {
   type: string
   title?: string
   'container-title'?: string
+  'collection-title'?: string
+  'collection-number'?: string
+  edition?: string
+  genre?: string
   volume?: string
   issue?: string
+  number?: string
   page?: string
   publisher?: string
   'publisher-place'?: string
@@ -30,23 +35,29 @@ export interface CslItem {
   abstract?: string
   author?: CslName[]
   editor?: CslName[]
-  issued?: { 'date-parts': number[][] }
+  issued?: { 'date-parts': number[][] } | { literal: string }
 }
+
+/** Stands last in a list of names for further people: styles print "et al.", or what they have for it. */
+export const OTHERS: CslName = Object.freeze({ literal: 'others' })
+
+export const isOthers = ({ literal }: CslName): boolean => literal === OTHERS.literal
 
 interface Engine {
   sys: { retrieveItem: (id: string) => CslItem | undefined }
   setOutputFormat(format: Format): void
   updateItems(ids: string[], unsorted?: boolean): void
-  makeBibliography(page?: {
-    page_start: true | string
-    page_length: number
-  }): [{ done?: boolean; entry_ids: string[][] }, string[]]
-  previewCitationCluster(
-    citation: { citationItems: { id: string }[]; properties: { noteIndex: number } },
-    before: [],
-    after: [],
-    format: Format,
-  ): string
+  makeBibliography(
+    part?: { page_start: true | string; page_length: number } | { include: { field: 'id'; value: string }[] },
+  ): [{ done?: boolean; entry_ids: string[][] }, string[]]
+  /** At position 0 stands what was not cited before. */
+  makeCitationCluster(works: { id: string; position: 0 }[]): string
+}
+
+/** The names of one list on their way into a reference. */
+interface NameOutput {
+  etal_use_last: boolean
+  _truncateNameList: (this: NameOutput, ...list: unknown[]) => CslName[]
 }
 
 interface Register {
@@ -75,8 +86,24 @@ function processor(): Processor {
   require('@citation-js/plugin-csl')
   const { plugins } = require('@citation-js/core') as { plugins: { config: { get(name: '@csl'): Processor } } }
   const { styles, locales } = plugins.config.get('@csl')
-  const { Engine } = require('citeproc') as Processor
+  const { Engine, NameOutput } = require('citeproc') as Processor & { NameOutput: { prototype: NameOutput } }
+  leaveOutOthers(NameOutput.prototype)
   return (loaded = { Engine, styles, locales })
+}
+
+/**
+ * The processor writes "et al." only where it shortens a list itself. Its count of the names is taken already when it
+ * comes here, so a list without its last one counts as shortened.
+ */
+function leaveOutOthers(output: NameOutput): void {
+  const truncate = output._truncateNameList
+  output._truncateNameList = function (...list) {
+    const names = truncate.apply(this, list)
+    const last = names.at(-1)
+    if (!last || last.given || last.family !== OTHERS_PRINTED.family) return names
+    this.etal_use_last = false
+    return names.slice(0, -1)
+  }
 }
 
 /** The styles by their ids, each as the text of its CSL file. */
@@ -105,7 +132,11 @@ const TYPOGRAPHY: Record<string, string> = {
 export const typeset = (text: string): string =>
   text.replace(/\$[^$]+\$|---?|``|''|[`~“”]/g, mark => TYPOGRAPHY[mark] ?? mark)
 
+/** Lists of people are shortened apart from those of institutions, and literal names are taken for the latter. */
+const OTHERS_PRINTED: CslName = { family: 'others' }
+
 function typesetName(name: CslName): CslName {
+  if (isOthers(name)) return OTHERS_PRINTED
   const parts = Object.entries(name).map(([part, text]: [string, string]) => [part, typeset(text)])
   const { given = '', ...others }: CslName = Object.fromEntries(parts)
   // The processor would never end telling apart two works by a given name like ".".
@@ -116,11 +147,28 @@ function typesetName(name: CslName): CslName {
 /** An apostrophe would become a curly one, which leads elsewhere. */
 const address = (text: string): string => unescapeTexReserved(text).replaceAll("'", '%27')
 
+const TEXTS = [
+  'title',
+  'container-title',
+  'collection-title',
+  'collection-number',
+  'edition',
+  'genre',
+  'volume',
+  'issue',
+  'number',
+  'publisher',
+  'publisher-place',
+] as const
+
+/** A part that names no whole: styles would write "In" before nothing. */
+const STANDING_ALONE: Record<string, string> = { chapter: 'book', 'paper-conference': 'document' }
+
 /** The item as it is to be printed. */
 function printed(item: CslItem, id: string): CslItem {
   const record = { ...item, id }
-  for (const field of ['title', 'container-title', 'volume', 'issue', 'publisher', 'publisher-place'] as const)
-    if (record[field]) record[field] = typeset(record[field])
+  if (!record['container-title']) record.type = STANDING_ALONE[record.type] ?? record.type
+  for (const field of TEXTS) if (record[field]) record[field] = typeset(record[field])
   for (const field of ['author', 'editor'] as const) if (record[field]) record[field] = record[field].map(typesetName)
   if (record.URL) record.URL = address(record.URL)
   // Styles put the resolver in front.
@@ -128,31 +176,40 @@ function printed(item: CslItem, id: string): CslItem {
   return record
 }
 
-/** By the text of the style: one that is registered anew gets a new engine. */
-const engines = new Map<string, Engine>()
+/** A new entry says nothing yet, and its reference would be "(N.d.)." */
+const saysSomething = ({ author, editor, title, issued }: CslItem): boolean => !!(author ?? editor ?? title ?? issued)
 
-/** The ids that the engine works with reach its HTML unescaped, so they are numbers and not cite keys. */
-function engineFor(items: CslItem[], styleId: string, format: Format): { engine: Engine; ids: string[] } {
+/** By the text of the style: one that is registered anew gets a new engine. */
+const engines = new Map<string, { engine: Engine; works?: readonly CslItem[] | undefined }>()
+
+/**
+ * The style's engine with the works, which it knows by their places in the list: ids reach its HTML unescaped. The
+ * citations of a note come one by one from the same works, so these stay in it until others are asked for.
+ */
+function engineWith(works: readonly CslItem[], styleId: string, format: Format, inGivenOrder = false): Engine {
   const { Engine, locales } = processor()
   const style = styleText(styleId)
-  const retrieveItem = (id: string) => {
-    const item = items[Number(id)]
-    return item && printed(item, id)
-  }
-  let engine = engines.get(style)
-  if (!engine) {
+  let held = engines.get(style)
+  if (!held) {
     const retrieveLocale = (name: string) => locales.get(locales.has(name) ? name : LOCALE)
-    engine = new Engine({ retrieveItem, retrieveLocale }, style, LOCALE, true)
-    engines.set(style, engine)
+    held = { engine: new Engine({ retrieveItem: () => undefined, retrieveLocale }, style, LOCALE, true) }
+    engines.set(style, held)
   }
-  engine.sys.retrieveItem = retrieveItem
-  engine.updateItems([])
+  const { engine, works: there } = held
+  const isReady = !inGivenOrder && works.length === there?.length && works.every((work, place) => work === there[place])
+  if (!isReady) {
+    held.works = undefined
+    engine.updateItems([])
+    engine.sys.retrieveItem = id => works[Number(id)] && printed(works[Number(id)]!, id)
+    engine.updateItems(Array.from(works.keys(), String), inGivenOrder)
+    if (!inGivenOrder) held.works = works
+  }
   engine.setOutputFormat(format)
-  return { engine, ids: items.map((_, index) => String(index)) }
+  return engine
 }
 
 /** Builds the style's engine ahead of the first citation: that takes up to a second. */
-export const prepareStyle = (styleId: string): void => void engineFor([], styleId, 'html')
+export const prepareStyle = (styleId: string): void => void engineWith([], styleId, 'html')
 
 /** Some styles set a reference's number and its text as two blocks side by side. They make one line here. */
 const inOneLine = (reference: string): string =>
@@ -161,21 +218,35 @@ const inOneLine = (reference: string): string =>
     (_, number: string, text: string) => `${number.trim()} ${text.trim()}`,
   )
 
-/** The reference list of the items, in the order that the style gives them. */
-export function bibliography(items: CslItem[], styleId: string, format: Format): string {
-  if (!items.length) return ''
-  const { engine, ids } = engineFor(items, styleId, format)
-  engine.updateItems(ids)
-  return engine.makeBibliography()[1].map(inOneLine).join('')
+/**
+ * The reference list of the items, in the order that the style gives them. Numbers, and the letters that tell apart works
+ * of one year, are those that they have `among` all works of the same text.
+ */
+export function bibliography(
+  items: readonly CslItem[],
+  styleId: string,
+  format: Format,
+  among: readonly CslItem[] = items,
+): string {
+  const include = items
+    .filter(saysSomething)
+    .map(item => ({ field: 'id' as const, value: String(among.indexOf(item)) }))
+  if (!include.length) return ''
+  const engine = engineWith(among, styleId, format)
+  const [, some] = engine.makeBibliography(include.length < among.length ? { include } : undefined)
+  return some.map(inOneLine).join('')
 }
 
-/** One citation of all the items. */
-export function citation(items: CslItem[], styleId: string, format: Format): string {
-  const { engine, ids } = engineFor(items, styleId, format)
-  engine.updateItems(ids, true)
-  const citationItems = ids.map(id => ({ id }))
-  return engine.previewCitationCluster({ citationItems, properties: { noteIndex: 0 } }, [], [], format)
-}
+/** One citation of all the items, told apart `among` all works of the same text. */
+export const citation = (
+  items: readonly CslItem[],
+  styleId: string,
+  format: Format,
+  among: readonly CslItem[] = items,
+): string =>
+  engineWith(among, styleId, format).makeCitationCluster(
+    items.map(item => ({ id: String(among.indexOf(item)), position: 0 })),
+  )
 
 const PAGE = 50
 
@@ -184,15 +255,15 @@ const PAGE = 50
  * steps: they would share the engine.
  */
 export function* references(items: CslItem[], styleId: string): Generator<string[]> {
+  const works = items.filter(saysSomething)
   if (!/variable="citation-number"/.test(styleText(styleId))) {
-    for (const item of items) yield [bibliography([item], styleId, 'html')]
+    for (const work of works) yield [bibliography([work], styleId, 'html')]
     return
   }
   // Alone, every reference would be number 1.
-  const { engine, ids } = engineFor(items, styleId, 'html')
-  engine.updateItems(ids, true)
+  const engine = engineWith(works, styleId, 'html', true)
   let last: true | string = true
-  for (let left = items.length; left > 0; left -= PAGE) {
+  for (let left = works.length; left > 0; left -= PAGE) {
     const [page, some] = engine.makeBibliography({ page_start: last, page_length: PAGE })
     last = page.entry_ids.at(-1)![0]!
     yield some.map(inOneLine)

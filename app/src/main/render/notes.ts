@@ -43,10 +43,11 @@ export function parseCite(text: string): CiteCommand | undefined {
 
 // ---- Rendering
 
-type CiteRenderer = (command: string) => string
+/** Is told the keys of all the works that the same notes cite. */
+type CiteRenderer = (command: string, cited: readonly string[]) => string
 
 /** The cite commands of the notes being rendered; none while anything else is. */
-let citing: { render: CiteRenderer; html: string[]; keys: string[] } | undefined
+let citing: { render: CiteRenderer; commands: string[]; keys: string[] } | undefined
 
 const markdown = new Marked({
   extensions: [
@@ -60,7 +61,7 @@ const markdown = new Marked({
       },
       renderer: ({ raw }) => {
         citing!.keys.push(...parseCite(raw)!.keys)
-        return `@@XCITE${citing!.html.push(citing!.render(raw)) - 1}@@`
+        return `@@XCITE${citing!.commands.push(raw) - 1}@@`
       },
     },
   ],
@@ -117,7 +118,10 @@ function render(text: string, options: IOptions, isCiteKey?: (key: string) => bo
   // Inside a tag stands an attribute, which takes what was typed; elsewhere stands what was made of it.
   return html.replace(/<[^>]*>|[^<]+/g, part =>
     part.replace(PLACEHOLDER_RE, (_, name: string, index: string) => {
-      if (name === 'XCITE') return part[0] === '<' ? '' : (citing?.html[Number(index)] ?? '')
+      if (name === 'XCITE') {
+        const command = citing?.commands[Number(index)]
+        return command && part[0] !== '<' ? citing!.render(command, citing!.keys) : ''
+      }
       const kept = (name === 'MATH' ? math : links)[Number(index)]
       if (!kept) return ''
       return part[0] === '<' ? escapeHtml(kept.source) : kept.html
@@ -143,7 +147,7 @@ export function renderNotes(
   renderBibliography?: (keys: string[]) => string,
 ): string {
   if (!text.trim()) return ''
-  citing = renderCite && { render: renderCite, html: [], keys: [] }
+  citing = renderCite && { render: renderCite, commands: [], keys: [] }
   try {
     if (!renderBibliography) return render(text, NOTES_OPTS, isCiteKey)
     const html = render(text.replace(REFERENCES_RE, '$1@@REFS@@'), NOTES_OPTS, isCiteKey)

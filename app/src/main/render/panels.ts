@@ -2,6 +2,7 @@
 // see plain records only, and windows receive the finished HTML.
 
 import Handlebars from 'handlebars'
+import { yearOfDate } from '#core/model/biblatex.ts'
 import type { FileRef, ItemDetail, MultiPanelReply } from '#core/shared/contract.ts'
 import {
   DEFAULT_BOTTOM_TEMPLATE,
@@ -86,8 +87,8 @@ export function buildDetailContext(detail: ItemDetail, documentId: string, citeS
     links: files.filter(({ kind }) => kind === 'url'),
     title: value('title'),
     authors: value('author', 'editor'),
-    year: value('year'),
-    venue: value('journal', 'booktitle'),
+    year: value('year') || yearOfDate(value('date')),
+    venue: value('journal', 'journaltitle', 'booktitle'),
     doi: value('doi'),
   }
 }

@@ -1,19 +1,23 @@
 import { expect, test } from 'vitest'
+import { cslBibliography, cslCitation } from '../render/citations.ts'
+import type { CslItem } from '../render/csl.ts'
 import { toCslItem } from './cslItem.ts'
 import { DocumentStore } from './documentStore.ts'
 
-test('the record for the citation processor', () => {
+function itemsIn(text: string): CslItem[] {
   const store = new DocumentStore()
-  const text = `
+  return store.itemsOf(store.openText(text, '').documentId).map(toCslItem)
+}
+
+test('the record for the citation processor', () => {
+  const [item, , plain] = itemsIn(`
     @inproceedings{c, crossref = {p}, author = {van der M{\\"u}ller, Jr., Al and {CERN} and others}, pages = {1--10}, year = {2001a}}
     @proceedings{p, title = {{P}roc}, booktitle = {{P}roc}, editor = {E}, doi = { 10.1/a_b }}
-    @glossdef{g, year = {c. 2001}}`
-  const [item, , plain] = store.itemsOf(store.openText(text, '').documentId)
-  expect(toCslItem(item!)).toEqual({
+    @glossdef{g}`)
+  expect(item).toEqual({
     id: 'c',
     type: 'paper-conference',
     title: 'Proc',
-    'container-title': 'Proc',
     page: '1–10',
     DOI: '10.1/a_b',
     author: [
@@ -21,7 +25,79 @@ test('the record for the citation processor', () => {
       { family: 'CERN' },
       { literal: 'others' },
     ],
+    editor: [{ family: 'E' }],
     issued: { 'date-parts': [[2001]] },
   })
-  expect(toCslItem(plain!)).toEqual({ id: 'g', type: 'document' })
+  expect(plain).toEqual({ id: 'g', type: 'document' })
+})
+
+const doe = { author: [{ family: 'Doe', given: 'Ann' }] }
+const editor = [
+  { family: 'Brown', given: 'A.' },
+  { family: 'White', given: 'B.' },
+]
+const issued = { 'date-parts': [[2001]] }
+
+// Each entry beside the record that somebody who knows the styles would write for it.
+test.each<[string, Omit<CslItem, 'id'>]>([
+  [
+    '@phdthesis{k, author={Doe, Ann}, title={T}, school={MIT}, year=2001}',
+    { type: 'thesis', ...doe, title: 'T', genre: 'PhD thesis', publisher: 'MIT', issued },
+  ],
+  [
+    '@thesis{k, author={Doe, Ann}, title={T}, institution={MIT}, type={mathesis}, date={2001-05}}',
+    { type: 'thesis', ...doe, title: 'T', genre: "Master's thesis", publisher: 'MIT', issued },
+  ],
+  [
+    '@techreport{k, author={Doe, Ann}, title={T}, institution={NASA}, type={Working Paper}, number=12, year=2001}',
+    { type: 'report', ...doe, title: 'T', genre: 'Working Paper', number: '12', publisher: 'NASA', issued },
+  ],
+  [
+    '@manual{k, title={T}, organization={R Team}, location={Vienna}, edition={Second}, year=2001}',
+    { type: 'book', title: 'T', edition: '2', publisher: 'R Team', 'publisher-place': 'Vienna', issued },
+  ],
+  [
+    '@article{k, author={Doe, Ann}, title={T}, journaltitle={J}, date={2001/2002}, volume=3, number=4, type={Journal Article}}',
+    { type: 'article-journal', ...doe, title: 'T', 'container-title': 'J', volume: '3', issue: '4', issued },
+  ],
+  [
+    '@article{k, author={Doe, Ann}, title={T}, journal={J}, year={in press}}',
+    { type: 'article-journal', ...doe, title: 'T', 'container-title': 'J', issued: { literal: 'in press' } },
+  ],
+  [
+    '@online{k, author={Doe, Ann}, title={T}, url={https://x.org/a}, date={2001-03-04}}',
+    { type: 'webpage', ...doe, title: 'T', URL: 'https://x.org/a', issued },
+  ],
+  [
+    `@inproceedings{k, author={Doe, Ann}, title={T}, crossref={p}, pages={3--9}}
+    @proceedings{p, title={Proc}, editor={Brown, A. and White, B.}, series={LNCS}, number=7, publisher={ACM}, year=2001}`,
+    {
+      type: 'paper-conference',
+      ...doe,
+      title: 'T',
+      'container-title': 'Proc',
+      'collection-title': 'LNCS',
+      'collection-number': '7',
+      editor,
+      page: '3–9',
+      publisher: 'ACM',
+      issued,
+    },
+  ],
+  [
+    '@inbook{k, author={Doe, Ann}, title={Whole\n  book}, publisher={MIT}, pages={3--9}, year=2001}',
+    { type: 'book', ...doe, title: 'Whole book', publisher: 'MIT', page: '3–9', issued },
+  ],
+  [
+    '@incollection{k, author={Doe, Ann}, title={T}, booktitle={B}, edition={3rd ed.}, publisher={MIT}, year=2001}',
+    { type: 'chapter', ...doe, title: 'T', 'container-title': 'B', edition: '3', publisher: 'MIT', issued },
+  ],
+  [
+    '@collection{k, editor={Brown, A. and White, B.}, title={T}, publisher={OUP}, location={Oxford}, date=2001}',
+    { type: 'book', title: 'T', editor, publisher: 'OUP', 'publisher-place': 'Oxford', issued },
+  ],
+])('%s', (entry, record) => {
+  const print = (item: CslItem) =>
+    ['apa', 'vancouver', 'harvard1'].map(style => [cslBibliography([item], style, 'html'), cslCitation([item], style)])
+  expect(print(itemsIn(entry)[0]!)).toEqual(print({ id: 'k', ...record }))
 })

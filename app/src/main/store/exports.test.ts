@@ -3,7 +3,7 @@ import { parse } from '#core/bibtex/read.ts'
 import { exportText, renderExportTemplate } from './exports.ts'
 import { createState } from './state.ts'
 
-const TEXT = `@string{jt = {Journal of Things}}
+const TEXT = `@string{things = {Things}} @string{jt = {Journal of } # things} @string{other = {O}}
 @article{a, author={M{\\"u}ller, H. and {Bosch and Co}}, title={\\emph{A}, "b"}, journal=jt, pages={12 -- 34},
   keywords={x, y; z}, rating={3}, doi={10.1/x},
   abstract={Half (50%25) of A}}
@@ -55,9 +55,11 @@ test('CSV quotes what would break a row', () => {
 test('BibTeX of chosen entries, whole and without the marks of their owner', () => {
   const document = state()
   const [a] = ids(document)
-  expect(exportText(document, 'bibtex', [a!, 'gone'])).toContain('journal = jt')
+  const macros = '@string{things = {Things}}\n@string{jt = {Journal of } # things}\n\n@article{a,'
+  expect(exportText(document, 'bibtex', [a!, 'gone']).startsWith(macros)).toBe(true)
   expect(exportText(document, 'bibtex', [])).toBe('')
   const minimal = exportText(document, 'bibtex-minimal', [a!])
+  expect(minimal.startsWith(macros)).toBe(true)
   expect(minimal).toContain('keywords')
   expect(minimal).not.toContain('rating')
 })

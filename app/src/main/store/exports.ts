@@ -1,11 +1,12 @@
 // Entries as text for other programs: BibTeX, RIS, CSV, an HTML page, and whatever a user's template makes of them.
 
 import { TMRL_FILE_RE } from '#core/bibtex/attachment.ts'
-import { serializeEntry } from '#core/bibtex/write.ts'
+import { ENTRY_SEPARATOR, serializeEntry, serializeMacro } from '#core/bibtex/write.ts'
 import { withoutResolver } from '#core/model/doi.ts'
 import { BibItem } from '#core/model/item.ts'
 import { splitList } from '#core/model/lists.ts'
 import { sharedTypeManager } from '#core/model/types.ts'
+import { macrosIn, type MacroDefinition } from '#core/model/values.ts'
 import type { ExportFormat } from '#core/shared/contract.ts'
 import { splitNameList } from '#core/names/person.ts'
 import { stripDisplayBraces, toDisplay } from '#core/tex/display.ts'
@@ -13,7 +14,7 @@ import { detexify } from '#core/tex/tex.ts'
 import { textOf } from './fields.ts'
 import { compileTemplate } from '../render/panels.ts'
 import { serializeDocument } from './saving.ts'
-import type { DocumentState } from './state.ts'
+import { fileTier, type DocumentState } from './state.ts'
 
 const shown = (text: string): string => toDisplay(text).replace(/[{}]/g, '').trim()
 
@@ -184,17 +185,34 @@ export function exportCsv(items: readonly BibItem[]): string {
 const LEFT_OUT_OF_MINIMAL = new Set(['date-added', 'date-modified', 'rating', 'read', 'local-url'])
 
 /** The entry with what a publisher needs: without the marks and files of its owner. */
-function minimalEntry(item: BibItem): string {
+function minimalEntry(item: BibItem): BibItem {
   const fields = item
     .fieldNames()
     .filter(name => !LEFT_OUT_OF_MINIMAL.has(name.toLowerCase()) && !TMRL_FILE_RE.test(name))
     .map(name => [name, item.rawValueOfField(name)!] as const)
   const { type, citeKey, macroResolver } = item
-  const minimal = new BibItem({ type, citeKey, fields, macroResolver }, sharedTypeManager)
-  return serializeEntry(minimal, new Map())
+  return new BibItem({ type, citeKey, fields, macroResolver }, sharedTypeManager)
 }
 
-const blocks = (entries: string[]): string => (entries.length ? `${entries.join('\n\n')}\n` : '')
+/** The entries as a text that stands for itself: the macros that they use come first. */
+function asBibtex(state: DocumentState, items: readonly BibItem[]): string {
+  const entries = items.map(item => serializeEntry(item, state.library.tmrlFiles))
+  const macros = usedMacros(state, items).map(serializeMacro).join('\n')
+  return entries.length ? `${[...(macros ? [macros] : []), ...entries].join(ENTRY_SEPARATOR)}\n` : ''
+}
+
+/** Each after those that it uses itself. */
+function usedMacros(state: DocumentState, items: readonly BibItem[]): MacroDefinition[] {
+  const used = new Set(items.flatMap(item => item.fieldNames().flatMap(name => macrosIn(item.rawValueOfField(name)!))))
+  const users = fileTier(state).orderedLocalDefinitions().reverse()
+  return users
+    .filter(({ name, value }) => {
+      const isUsed = used.has(name.toLowerCase())
+      if (isUsed) for (const other of macrosIn(value)) used.add(other)
+      return isUsed
+    })
+    .reverse()
+}
 
 /** The entries of the ids, in their order, or all of them. */
 const chosen = ({ library, itemsById }: DocumentState, itemIds?: string[]): readonly BibItem[] =>
@@ -206,11 +224,9 @@ export function exportText(state: DocumentState, format: ExportFormat, itemIds?:
   const items = chosen(state, itemIds)
   switch (format) {
     case 'bibtex':
-      return itemIds
-        ? blocks(items.map(item => serializeEntry(item, state.library.tmrlFiles)))
-        : serializeDocument(state)
+      return itemIds ? asBibtex(state, items) : serializeDocument(state)
     case 'bibtex-minimal':
-      return blocks(items.map(minimalEntry))
+      return asBibtex(state, items.map(minimalEntry))
     case 'ris':
       return exportRis(items)
     case 'csv':

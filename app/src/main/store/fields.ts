@@ -3,6 +3,7 @@
  * field that can hold the same note or abstract.
  */
 import { decodeTmrlFile, tmrlFileKey, TMRL_FILE_RE } from '#core/bibtex/attachment.ts'
+import { textInEither } from '#core/model/biblatex.ts'
 import type { BibItem } from '#core/model/item.ts'
 import { splitList } from '#core/model/lists.ts'
 import { fieldKey } from '#core/model/types.ts'
@@ -30,7 +31,7 @@ export function otherForm(field: string): string | undefined {
 
 /** A field's text, inherited if need be, without the escapes in which notes are stored. */
 export function textOf(item: BibItem, field: string): string {
-  const stored = item.stringValueOfField(field, true)
+  const stored = textInEither(item, field, true)
   return otherForm(field) ? decodeReadable(stored) : stored
 }
 

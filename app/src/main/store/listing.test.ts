@@ -33,7 +33,7 @@ test('rows are sorted as people expect, and equal ones stay in library order', (
     @misc{k10, title = {Éclair}, year = 2001, read = {yes}, local-url = {/a.pdf}}
     @book{k9, title = {eclair}, year = 1999, note = {b}}
     @misc{K2, title = {Zebra}, author = {Ann Zed}, read = {no}, rating = 4}
-    @misc{k1, title = {ECLAIR}, author = {Bob Abel}, year = 2001, note = {a}}`)
+    @misc{k1, title = {ECLAIR}, author = {Bob Abel}, date = {2001-07}, note = {a}}`)
   const cases: [string, string][] = [
     ['citekey', 'k1 K2 k9 k10'],
     ['title', 'k10 k9 k1 K2'],

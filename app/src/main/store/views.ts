@@ -68,7 +68,7 @@ export function toPublicationRow(item: BibItem): PublicationRow {
     type: item.type,
     authorsDisplay: formatAuthorsDisplay(item),
     title: shown(item, 'Title'),
-    year: item.stringValueOfField('Year', true),
+    year: textOf(item, 'Year'),
     hasKeywords: item.stringValueOfField('Keywords').trim() !== '',
     hasAnnotation: readAnnotation(item).trim() !== '',
     attachmentCount: attachmentCountOf(item),
@@ -146,7 +146,7 @@ export function buildPreviewHtml(item: BibItem, fileCount: number): string | und
   const title = shown(item, 'Title')
   const authors = formatAuthorsDisplay(item)
   const journal = shown(item, 'Journal') || shown(item, 'Booktitle')
-  const year = item.stringValueOfField('Year', true)
+  const year = textOf(item, 'Year')
   if (!title && !authors && !journal && !year) return undefined
 
   const element = (name: string, className: string, content: string) =>
@@ -211,7 +211,7 @@ export function detailFor(state: DocumentState, { settings }: StoreContext, item
     notesHtml: renderNotes(
       notesRaw,
       key => !!itemForCiteKey(state, key),
-      command => renderCite(command, resolve, styleId, autolink),
+      (command, cited) => renderCite(command, resolve, styleId, autolink, cited),
       keys => renderBibliography(keys, resolve, styleId, autolink),
     ),
     abstractRaw,
