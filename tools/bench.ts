@@ -91,6 +91,26 @@ row(
   20,
 )
 
+const replaceA = { documentId, find: 'a', replace: 'b', regex: false, caseSensitive: false, apply: false }
+row(
+  'preview of replacing “a” in all fields',
+  median(3, () => store.findReplace(replaceA)),
+  1000,
+)
+row(
+  'first search for duplicates',
+  median(1, () => store.findDuplicates(documentId)),
+  500,
+)
+const lost = text.replace(/^(@\w+\{(k\d+),)/gm, '$1\n\tlocal-url = {/elsewhere/papers/$2.pdf},')
+const moved = store.openText(lost, path)
+row(
+  'find 20,000 broken links',
+  median(3, () => store.findBrokenLinks(moved.documentId)),
+  1000,
+)
+store.closeDocument(moved)
+
 /** What is in use once nothing unneeded is left. */
 function memory(): number {
   globalThis.gc?.()

@@ -4,7 +4,7 @@
 // Two things nest: braces everywhere, and in a value the stretches between double quotes outside braces. Commas, "=",
 // "%" and parentheses count only outside of both. The text is walked by index; what is kept are slices of it.
 
-import { complexValue, macroNode, normalizeValue, numberNode, stringNode } from '../model/values.ts'
+import { complexValue, isComplex, macroNode, normalizeValue, numberNode, stringNode } from '../model/values.ts'
 import type { FieldValue, ValueNode } from '../model/values.ts'
 import { balanceBraces } from '../tex/tex.ts'
 
@@ -324,6 +324,16 @@ export function parseAssignments(segments: readonly Segment[], first = 0): Assig
     if (name) assignments.push([name, parseValue(text, equals + 1, end)])
   }
   return assignments
+}
+
+/** The value that the text is as BibTeX source; nothing when it is no such source, or not from end to end. */
+export function parseWholeValue(text: string): FieldValue | undefined {
+  const value = parseValue(text, 0, text.length)
+  const pieces = (isComplex(value) ? value : [stringNode(value)]).map(({ type, value: piece }) => {
+    const source = RegExp.escape(piece)
+    return type === 'string' ? String.raw`(?:\{${source}\}|"${source}")` : source
+  })
+  return new RegExp(String.raw`^\s*${pieces.join(String.raw`\s*#\s*`)}\s*$`).test(text) ? value : undefined
 }
 
 /** Braced, quoted and bare pieces, joined by "#" or just side by side. */

@@ -239,11 +239,15 @@ export interface FindReplaceMatch {
 }
 
 export interface FindReplaceResult {
+  /** The first of them. */
   matches: FindReplaceMatch[]
+  /** How many fields match. */
+  fields: number
+  /** How often the text occurs in them. */
   total: number
   applied: boolean
   dirty: boolean
-  /** Why the pattern is invalid. */
+  /** Why nothing was looked for, as with an invalid pattern. */
   error?: string
 }
 

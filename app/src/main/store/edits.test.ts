@@ -16,7 +16,7 @@ import {
 import { itemFiles } from './entryFiles.ts'
 import { encodeCompressed, readAbstract, readAnnotation } from './noteFields.ts'
 import { serializeDocument } from './saving.ts'
-import { createState, type DocumentState } from './state.ts'
+import { createState, fileTier, type DocumentState } from './state.ts'
 import { undo, undoState } from './undo.ts'
 
 const open = (text: string) => createState(parse(text), 'doc-0', '/lib/a.bib')
@@ -195,6 +195,27 @@ test('macros are listed after those they use, and reach the entries at once', ()
   expect(textsOf(state, 'note')).toEqual(['z x'])
   applyEdit(state, context(), { kind: 'removeMacro', name: 'a' })
   expect(listMacros(state).macros).toEqual([{ name: 'B', value: 'z' }])
+})
+
+test.each([
+  ['{J.  } # pub', '{J.  } # pub', 'J.  Press'],
+  ['"J. "#pub # 12', '{J. } # pub # 12', 'J. Press12'],
+  ['{New}', 'New', 'New'],
+  ['pub', 'pub', 'Press'],
+  ['Nature', 'Nature', 'Nature'],
+  ['{J. } pub', '{J. } pub', '{J. } pub'],
+  ['{J. # pub', '{J. # pub', '{J. # pub'],
+])('a composed macro that becomes %s is %s', (value, listed, text) => {
+  const state = open('@string{pub = {Press}} @string{m = {J } # pub} @misc{a, journal = m}')
+  applyEdit(state, context(), { kind: 'setMacro', name: 'M', value })
+  expect(listMacros(state).macros.find(({ name }) => name === 'M')!.value).toBe(listed)
+  expect(state.library.items[0]!.stringValueOfField('journal')).toBe(text)
+})
+
+test('what is typed for a plain macro stays text', () => {
+  const state = open('@string{pub = {Press}} @string{m = {J}}')
+  applyEdit(state, context(), { kind: 'setMacro', name: 'm', value: '{J } # pub' })
+  expect(fileTier(state).resolve('m')).toBe('{J } # pub')
 })
 
 test.each<[BatchOp, string[], number]>([

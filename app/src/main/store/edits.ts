@@ -5,6 +5,7 @@
 import { tmrlFileKey } from '#core/bibtex/attachment.ts'
 import { readsBack } from '#core/bibtex/names.ts'
 import type { NameKind } from '#core/bibtex/names.ts'
+import { parseWholeValue } from '#core/bibtex/syntax.ts'
 import { checkRoom } from '#core/bibtex/write.ts'
 import { generateCiteKey } from '#core/formats/unique.ts'
 import { COLOR_FIELD, labelIndexToColorField } from '#core/model/colors.ts'
@@ -14,6 +15,7 @@ import type { BibItem, BibItemInit } from '#core/model/item.ts'
 import { splitList } from '#core/model/lists.ts'
 import { fieldKey, sharedTypeManager } from '#core/model/types.ts'
 import { complexValueToBibTeX, isComplex } from '#core/model/values.ts'
+import type { FieldValue } from '#core/model/values.ts'
 import { makeAuthor, splitNameList } from '#core/names/person.ts'
 import type { BatchOp, BatchOutcome, EditCommand, EditOutcome, MacroRow } from '#core/shared/contract.ts'
 import { DEFAULT_SETTINGS } from '#core/shared/settings.ts'
@@ -94,7 +96,7 @@ function carryOut(state: DocumentState, context: StoreContext, command: EditComm
       return mergeEntries(state, command.primaryId, command.otherIds)
     case 'setMacro':
       checkName('macro', command.name)
-      fileTier(state).define(command.name, command.value)
+      fileTier(state).define(command.name, macroValue(state, command.name, command.value))
       state.dirty = true
       return undefined
     case 'removeMacro':
@@ -104,6 +106,16 @@ function carryOut(state: DocumentState, context: StoreContext, command: EditComm
     default:
       return undefined
   }
+}
+
+/** What somebody wrote for a macro is text, unless the macro was composed and this can be read as composed too. */
+function macroValue(state: DocumentState, name: string, text: string): FieldValue {
+  const macros = fileTier(state)
+  const value = isComplex(macros.definitionOf(name) ?? '') ? parseWholeValue(text) : undefined
+  if (value === undefined) return text
+  // A single word is a macro only if there is one.
+  const isWord = isComplex(value) && value.length === 1 && !macros.isDefined(value[0]!.value)
+  return isWord ? text : value
 }
 
 const NAMES: Record<NameKind, string> = {

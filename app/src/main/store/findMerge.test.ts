@@ -45,12 +45,41 @@ test.each<[string, Partial<FindReplaceRequest>, string]>([
   expect(state.library.items[0]!.stringValueOfField('note')).toBe(expected)
 })
 
+test.each([
+  ['Müller', 'Maier', 'M{\\"u}ller, MÜLLER, Mu\u0308ller', 'Maier, Maier, Maier'],
+  ['&', 'and', 'Science {\\&} Technology & \\& more', 'Science {and} Technology and and more'],
+  ['EUR', '$$5$ $&', 'EUR 3', '$$5$ $& 3'],
+  ['u', 'ue', 'M{\\"u}ller, \\u {\\v u} {\\em u} {\\"Uber}', 'M{\\"u}ller, \\ue {\\v u} {\\em ue} {\\"Uber}'],
+  ['s', 'z', 'Stra{\\ss}e', 'ztra{\\ss}e'],
+  ['\\"u', 'ü', 'M{\\"u}ller', 'M{ü}ller'],
+  ['\u00ad', '', 'well-known', 'well-known'],
+])('finds "%s" however it is written', (find, replace, title, expected) => {
+  const state = open(`@misc{a, title = {${title}}}`)
+  search(state, { find, replace, apply: true })
+  expect(state.library.items[0]!.stringValueOfField('title')).toBe(expected)
+})
+
+test('a pattern without end is given up, and nothing has changed', () => {
+  const state = open(`@misc{a, note = {x:}} @misc{b, note = {${'word '.repeat(20)}}}`)
+  const result = search(state, { find: String.raw`(\w+\s?)+:`, regex: true, apply: true })
+  expect(result).toMatchObject({ matches: [], applied: false, dirty: false })
+  expect(result.error).toContain('too long')
+  expect(state.library.items[0]!.stringValueOfField('note')).toBe('x:')
+})
+
+test('of many matches the first are listed and all are counted', () => {
+  const state = open(Array.from({ length: 45 }, (_, n) => `@misc{k${n}, note = {a a}}`).join('\n'))
+  const { matches, fields, total } = search(state, { find: 'a', apply: true })
+  expect([matches.length, matches[39]!.citeKey, fields, total]).toEqual([40, 'k39', 45, 90])
+  expect(search(state, { find: 'a' }).total).toBe(0)
+})
+
 test('an invalid pattern is told, and nothing to find is no work', () => {
   const state = open('@misc{a, note = {(}}')
   const result = search(state, { find: '(', regex: true, apply: true })
   expect(result).toMatchObject({ matches: [], total: 0, applied: false, dirty: false })
   expect(result.error).toContain('(')
-  expect(search(state, { apply: true })).toEqual({ matches: [], total: 0, applied: false, dirty: false })
+  expect(search(state, { apply: true })).toEqual({ matches: [], fields: 0, total: 0, applied: false, dirty: false })
 })
 
 test('searches the chosen entries and field, macros included, and never encoded data', () => {

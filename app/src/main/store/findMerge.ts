@@ -1,13 +1,14 @@
 /** Find and replace, the search for duplicates, and merging several entries into one. */
+import { runInNewContext } from 'node:vm'
 import { tmrlFileKey, TMRL_FILE_RE } from '#core/bibtex/attachment.ts'
 import { checkRoom } from '#core/bibtex/write.ts'
 import { collapseWhitespace } from '#core/formats/sanitize.ts'
 import { equivalenceKey, itemsEquivalent } from '#core/model/equivalence.ts'
 import type { BibItem } from '#core/model/item.ts'
 import { fieldKey, sharedTypeManager } from '#core/model/types.ts'
-import type { DuplicateGroup, FindReplaceMatch, FindReplaceRequest, FindReplaceResult } from '#core/shared/contract.ts'
+import type { DuplicateGroup, FindReplaceRequest, FindReplaceResult } from '#core/shared/contract.ts'
 import { toDisplay } from '#core/tex/display.ts'
-import { balanceBraces } from '#core/tex/tex.ts'
+import { balanceBraces, detexify, texify } from '#core/tex/tex.ts'
 import { keywordsOf, otherForm } from './fields.ts'
 import { nextTmrlFileIndex, setAttachment } from './entryFiles.ts'
 import { membersOf } from './listing.ts'
@@ -20,44 +21,93 @@ import { snapshot } from './undo.ts'
 
 type Search = Omit<FindReplaceRequest, 'documentId'>
 
-/** Finds text in fields as they are stored, TeX included. With `apply` it is replaced, as one undo step. */
+/** How many matches are listed; the others are only counted. */
+const LISTED = 40
+
+/**
+ * Finds text in fields as they are stored, TeX included. With `apply` it is replaced, as one undo step. Nothing changes
+ * when the pattern is invalid or takes too long.
+ */
 export function findReplace(state: DocumentState, search: Search): FindReplaceResult {
-  const nothing = (error?: string): FindReplaceResult => {
-    return { matches: [], total: 0, applied: false, dirty: state.dirty, ...(error !== undefined && { error }) }
-  }
-  const { find, replace, regex, field, groupId, itemIds, apply } = search
-  if (!find) return nothing()
+  const { find, replace, regex, apply } = search
+  const nothing: FindReplaceResult = { matches: [], fields: 0, total: 0, applied: false, dirty: state.dirty }
+  if (!find) return nothing
   if (apply) snapshot(state)
-  let pattern: RegExp
+  const texts = searchedTexts(state, search)
+  let hits: Hit[]
   try {
-    pattern = patternOf(search)
+    const pattern = patternOf(search)
+    hits = regex
+      ? inTime(state, () => hitsIn(texts, pattern, text => text.replace(pattern, replace)))
+      : // Put in as it was typed, dollar signs included.
+        hitsIn(texts, pattern, text => text.replace(pattern, () => replace))
   } catch (failure) {
-    return nothing((failure as Error).message)
+    return { ...nothing, error: (failure as Error).message }
   }
-  const chosen = itemIds && new Set(itemIds)
-  const matches: FindReplaceMatch[] = []
-  for (const item of membersOf(state, groupId)) {
-    if (chosen && !chosen.has(item.id)) continue
-    for (const name of field ? [field] : item.fieldNames()) {
-      if (isEncodedField(name)) continue
-      const stored = item.stringValueOfField(name)
-      const before = otherForm(name) ? decodeReadable(stored) : stored
-      const count = before.match(pattern)?.length
-      if (!before || !count) continue
-      // Text that is no pattern is put in as it was typed, dollar signs included.
-      const after = regex ? before.replace(pattern, replace) : before.replace(pattern, () => replace)
-      matches.push({ itemId: item.id, citeKey: item.citeKey, field: name, before, after, count })
-      if (!apply || after === before) continue
-      item.setField(name, otherForm(name) ? storedLike(stored, before, after) : after)
+  if (apply) {
+    for (const { item, field, stored, before, after } of hits) {
+      if (after === before) continue
+      item.setField(field, otherForm(field) ? storedLike(stored, before, after) : after)
       state.dirty = true
     }
   }
-  const total = matches.reduce((sum, { count }) => sum + count, 0)
-  return { matches, total, applied: apply, dirty: state.dirty }
+  const matches = hits.slice(0, LISTED).map(({ item, field, before, after, count }) => {
+    return { itemId: item.id, citeKey: item.citeKey, field, before, after, count }
+  })
+  const total = hits.reduce((sum, { count }) => sum + count, 0)
+  return { matches, fields: hits.length, total, applied: apply, dirty: state.dirty }
+}
+
+interface SearchedText {
+  item: BibItem
+  field: string
+  stored: string
+  before: string
+}
+
+interface Hit extends SearchedText {
+  after: string
+  count: number
+}
+
+function searchedTexts(state: DocumentState, { field, groupId, itemIds }: Search): SearchedText[] {
+  const chosen = itemIds && new Set(itemIds)
+  const texts: SearchedText[] = []
+  for (const item of membersOf(state, groupId)) {
+    if (chosen && !chosen.has(item.id)) continue
+    for (const name of field ? [field] : item.fieldNames()) {
+      const stored = isEncodedField(name) ? '' : item.stringValueOfField(name)
+      if (stored) texts.push({ item, field: name, stored, before: otherForm(name) ? decodeReadable(stored) : stored })
+    }
+  }
+  return texts
+}
+
+function hitsIn(texts: readonly SearchedText[], pattern: RegExp, replaced: (text: string) => string): Hit[] {
+  return texts.flatMap(text => {
+    const count = text.before.match(pattern)?.length
+    return count ? { ...text, after: replaced(text.before), count } : []
+  })
+}
+
+const MS_PER_ENTRY = 0.1
+
+/**
+ * Ends work that takes too long, for some patterns never come to an end. The work may stop anywhere, so it must change
+ * nothing but its own answer.
+ */
+function inTime<T>({ library }: DocumentState, work: () => T): T {
+  try {
+    const timeout = Math.max(2000, Math.ceil(library.items.length * MS_PER_ENTRY))
+    return runInNewContext('work()', { work }, { timeout }) as T
+  } catch (failure) {
+    if ((failure as NodeJS.ErrnoException).code !== 'ERR_SCRIPT_EXECUTION_TIMEOUT') throw failure
+    throw new Error('The pattern takes too long to match. Nothing was changed.', { cause: failure })
+  }
 }
 
 function patternOf({ find, regex, caseSensitive }: Search): RegExp {
-  const source = regex ? find : find.replace(/[.*+?^${}()|[\]\\]/g, '\\$&')
+  const source = regex ? find : patternOfText(find)
   const flags = caseSensitive ? 'g' : 'gi'
   try {
     // Whole characters: without "u" a pattern may match one half of an emoji.
@@ -66,6 +116,20 @@ function patternOf({ find, regex, caseSensitive }: Search): RegExp {
     // It also refuses needless escapes, such as `\-`, which people write.
     return new RegExp(source, flags)
   }
+}
+
+/** Not within a character that is written as TeX, `{\"u}` or `{\ss}`: there is no "u" in "Müller". */
+const BETWEEN_CHARACTERS = String.raw`(?<!\{\\(?:[a-zA-Z]*|[^a-zA-Z]\\?|[a-zA-Z] \\?))`
+
+/** Finds each character as it was typed and as a saved library has it, so that "&" finds `\&` too. */
+function patternOfText(text: string): string {
+  const characters = Array.from(text.normalize('NFC'), character => {
+    const tex = texify(character)
+    // Typography that TeX writes in plain characters is not sought: a soft hyphen would find every hyphen.
+    const forms = [...(detexify(tex) === character ? [tex] : []), character, character.normalize('NFD')]
+    return `(?:${[...new Set(forms)].map(form => RegExp.escape(form)).join('|')})`
+  })
+  return (text.includes('\\') ? '' : BETWEEN_CHARACTERS) + characters.join('')
 }
 
 const COMPRESSED_FIELDS = new Set([COMPRESSED_FIELD, ABSTRACT_COMPRESSED_FIELD].map(fieldKey))

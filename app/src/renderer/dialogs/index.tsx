@@ -9,6 +9,10 @@ export interface DialogProps extends Omit<OpenDialog, 'name'> {
 }
 
 const DIALOGS: Record<Exclude<DialogName, UnbuiltDialog>, ComponentType<DialogProps>> = {
+  findReplace: lazy(async () => ({ default: (await import('./FindReplace.tsx')).FindReplace })),
+  findDuplicates: lazy(async () => ({ default: (await import('./FindDuplicates.tsx')).FindDuplicates })),
+  findBrokenLinks: lazy(async () => ({ default: (await import('./BrokenLinks.tsx')).BrokenLinks })),
+  editMacros: lazy(async () => ({ default: (await import('./MacroEditor.tsx')).MacroEditor })),
   smartGroup: lazy(async () => ({ default: (await import('./SmartGroupDialog.tsx')).SmartGroupDialog })),
 }
 

@@ -123,6 +123,8 @@ export function Toolbar() {
         // The primary entry alone; the menu's Delete takes the whole selection.
         onClick={() => void (itemId && store.getState().edit({ kind: 'deleteEntry', itemId }))}
       />
+      <span className="tq-gap" />
+      <Tool label="toolbar.macros" onClick={run('editMacros')} />
     </div>
   )
 }

@@ -6,11 +6,18 @@ import { Icon } from './icons.tsx'
 import { useStore, useT } from '../state/store.ts'
 import { blurFocused } from './focus.ts'
 
-const FOCUSABLE = 'button:enabled, input:enabled, select:enabled, textarea:enabled, [tabindex="0"]'
+/** What the Tab key stops at; of radio buttons, only the one that is on. */
+const FOCUSABLE =
+  'button:enabled, input:enabled:not([type="radio"]:not(:checked)), select:enabled, textarea:enabled, summary, tq-code-editor, [tabindex="0"]'
 
 export function Modal({
   title,
+  label = title,
+  aside,
+  className = '',
   wide = false,
+  list = false,
+  failure,
   footer,
   onSubmit,
   mayClose,
@@ -18,8 +25,17 @@ export function Modal({
   children,
 }: {
   title: string
+  /** Its name for those who don't see the title. */
+  label?: string
+  /** What the header says about the content. */
+  aside?: string
+  className?: string
   wide?: boolean
-  footer: ReactNode
+  /** The content is a list that runs from edge to edge. */
+  list?: boolean
+  /** Told in place of the store's message. */
+  failure?: string
+  footer?: ReactNode
   /** What Enter does in a text input. */
   onSubmit?: () => void
   /** Asked before the user closes the dialog; false keeps it open. */
@@ -29,6 +45,7 @@ export function Modal({
 }) {
   const t = useT()
   const error = useStore(state => state.error)
+  const told = failure ?? error
   const dialog = useRef<HTMLDivElement>(null)
   // Read before a control of the dialog takes the focus.
   const [before] = useState(() => document.activeElement)
@@ -40,6 +57,21 @@ export function Modal({
       if (before instanceof HTMLElement) before.focus({ preventScroll: true })
     }
   }, [before])
+
+  // A control that takes the focus as it appears does so before the dialog is known.
+  const controls = () => [...(dialog.current?.querySelectorAll<HTMLElement>(FOCUSABLE) ?? [])]
+  /** The control that had the focus last, and its place among the others. */
+  const held = useRef<{ control: HTMLElement; place: number }>(undefined)
+
+  // A control that is disabled, or goes away with its row, loses the focus and tells nobody.
+  useEffect(() => {
+    const { activeElement, body } = document
+    if (!held.current || (activeElement !== body && activeElement !== dialog.current)) return
+    const { control, place } = held.current
+    if (control.isConnected) control.focus()
+    else (controls()[place] ?? controls().at(-1))?.focus()
+    if (document.activeElement === body) dialog.current!.focus()
+  })
 
   async function close() {
     blurFocused()
@@ -54,27 +86,32 @@ export function Modal({
       return target instanceof HTMLElement && target.isContentEditable ? undefined : void close()
     }
     if (event.key === 'Enter' && event.target instanceof HTMLInputElement) return onSubmit?.()
+    // A key that is held presses a button once.
+    if (event.key === 'Enter' && event.repeat && event.target instanceof HTMLButtonElement) event.preventDefault()
     if (event.key !== 'Tab') return
-    const controls = [...dialog.current!.querySelectorAll<HTMLElement>(FOCUSABLE)]
-    const leaving = event.shiftKey ? controls[0] : controls.at(-1)
-    if (document.activeElement !== leaving) return
+    const [first, last] = [controls()[0], controls().at(-1)]
+    if (document.activeElement !== (event.shiftKey ? first : last)) return
     event.preventDefault()
-    ;(event.shiftKey ? controls.at(-1) : controls[0])?.focus()
+    ;(event.shiftKey ? last : first)?.focus()
   }
 
   return (
     <div className="tq-backdrop" onMouseDown={event => event.target === event.currentTarget && void close()}>
       <div
-        className={`tq-modal${wide ? ' tq-modal--wide' : ''}`}
+        className={`tq-modal${wide ? ' tq-modal--wide' : ''} ${className}`}
         role="dialog"
         aria-modal="true"
-        aria-label={title}
+        aria-label={label}
         ref={dialog}
         tabIndex={-1} // a press on its title keeps the keys here
+        onFocus={({ target }) => {
+          if (target !== dialog.current) held.current = { control: target, place: controls().indexOf(target) }
+        }}
         onKeyDown={onKeyDown}
       >
         <div className="tq-modal__header">
           {title}
+          {aside && <span className="tq-modal__aside">{aside}</span>}
           <span className="tq-gap" />
           <button
             className="tq-btn tq-btn--quiet tq-btn--icon"
@@ -85,13 +122,13 @@ export function Modal({
             <Icon name="close" />
           </button>
         </div>
-        <div className="tq-modal__body">{children}</div>
-        {error && (
+        <div className={`tq-modal__body${list ? ' tq-modal__body--list' : ''}`}>{children}</div>
+        {told && (
           <div className="tq-error" role="alert">
-            {error}
+            {told}
           </div>
         )}
-        <div className="tq-modal__footer">{footer}</div>
+        {footer && <div className="tq-modal__footer">{footer}</div>}
       </div>
     </div>
   )

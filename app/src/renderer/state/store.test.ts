@@ -120,6 +120,28 @@ test('a deleted entry leaves the screen, but not that of the window that edits i
   expect(state().detail?.id).toBe('2')
 })
 
+test('a search that failed is no empty answer', async () => {
+  const fail = () => {
+    throw new Error('The disk is gone')
+  }
+  Object.assign(answers, { findDuplicates: fail, findBrokenLinks: fail, findReplace: fail })
+  expect(await state().findDuplicates()).toBeUndefined()
+  expect(await state().findBrokenLinks()).toBeUndefined()
+  const search = { find: 'a', replace: '', regex: false, caseSensitive: false, apply: true }
+  expect(await state().findReplace(search)).toMatchObject({ applied: false, error: 'The disk is gone' })
+  expect(state().error).toBe('The disk is gone')
+})
+
+test('an entry that a group or a search hides is revealed', async () => {
+  answers.listPublications = ({ groupId }: { groupId: string }) => ({
+    rows: (groupId === 'lib' ? IDS : ['1']).map(row),
+  })
+  await state().selectGroup('other')
+  await state().setQuery('title 1')
+  await state().revealItem('4')
+  expect(state()).toMatchObject({ selectedGroupId: 'lib', query: '', selectedIds: ['4'] })
+})
+
 test('a second press of Accept while the first is under way makes no second entry', async () => {
   const items = ['x', 'y'].map(itemId => ({ itemId, pdf: `/${itemId}.pdf`, name: itemId }))
   store.setState({ pdfReview: { stagingDocId: 's', items, accepted: [] } })

@@ -129,6 +129,8 @@ export interface CoreActions {
   selectFolder: (folderId: string) => Promise<void>
   exportFolderTree: (folderId: string) => Promise<void>
   selectItem: (itemId: string) => Promise<void>
+  /** Selects an entry that the table may not show: leaves the group or the search that hides it. */
+  revealItem: (itemId: string) => Promise<void>
   toggleSelect: (itemId: string) => void
   rangeSelectTo: (itemId: string, orderedIds: string[]) => void
   extendSelectionTo: (itemId: string, orderedIds: string[]) => void
@@ -408,6 +410,15 @@ function coreActions(tools: ActionTools, endRuns: () => void): CoreActions {
     selectItem(itemId) {
       set({ selectedIds: [itemId], selectionAnchor: itemId })
       return get().loadDetail(itemId)
+    },
+
+    async revealItem(itemId) {
+      const shown = () => get().rows.some(row => row.id === itemId)
+      const found = await findInLibrary(1, () => (shown() ? [itemId] : []))
+      if (!found.length) return
+      const { rows, query, ftsIds } = get()
+      if (!visibleRows(rows, query, ftsIds).some(row => row.id === itemId)) await get().setQuery('')
+      await get().selectItem(itemId)
     },
 
     toggleSelect(itemId) {

@@ -35,7 +35,8 @@ export interface ServiceActions {
   relocateAttachment: (itemId: string, field: string) => Promise<void>
   autoFile: (itemIds: string[]) => Promise<void>
   consolidateLinkedFiles: () => Promise<void>
-  findBrokenLinks: () => Promise<BrokenLink[]>
+  /** Nothing when the search failed; so with the duplicates. */
+  findBrokenLinks: () => Promise<BrokenLink[] | undefined>
   importOnline: (result: OnlineResult) => Promise<void>
   pasteEntries: (text: string) => Promise<void>
   importFiles: (paths: string[]) => Promise<void>
@@ -45,7 +46,7 @@ export interface ServiceActions {
   discardStagedPdf: (draftId: string) => void
   finishPdfReview: () => Promise<void>
   findReplace: (options: FindReplaceOptions) => Promise<FindReplaceResult>
-  findDuplicates: () => Promise<{ groups: DuplicateGroup[]; total: number }>
+  findDuplicates: () => Promise<{ groups: DuplicateGroup[]; total: number } | undefined>
   startOaLookup: (itemIds: string[]) => Promise<void>
   closeOaLookup: () => void
   attachReviewedPdf: (itemId: string, data: Bytes) => Promise<boolean>
@@ -135,7 +136,7 @@ export function serviceActions({ bridge, get, set, attempt }: ActionTools): Serv
       }, undefined),
 
     findBrokenLinks: () =>
-      onDocument(async documentId => (await bridge.findBrokenLinks({ documentId })).links, [] as BrokenLink[]),
+      onDocument(async documentId => (await bridge.findBrokenLinks({ documentId })).links, undefined),
 
     importOnline: result =>
       onDocument(async documentId => {
@@ -202,7 +203,13 @@ export function serviceActions({ bridge, get, set, attempt }: ActionTools): Serv
     },
 
     async findReplace(options) {
-      const nothing = (): FindReplaceResult => ({ matches: [], total: 0, applied: false, dirty: get().dirty })
+      const nothing = (): FindReplaceResult => ({
+        matches: [],
+        fields: 0,
+        total: 0,
+        applied: false,
+        dirty: get().dirty,
+      })
       const { documentId, selectedGroupId, query } = get()
       if (!documentId) return { ...nothing(), dirty: false }
       try {
@@ -221,8 +228,7 @@ export function serviceActions({ bridge, get, set, attempt }: ActionTools): Serv
       }
     },
 
-    findDuplicates: () =>
-      onDocument(documentId => bridge.findDuplicates({ documentId }), { groups: [] as DuplicateGroup[], total: 0 }),
+    findDuplicates: () => onDocument(documentId => bridge.findDuplicates({ documentId }), undefined),
 
     async startOaLookup(itemIds) {
       const { documentId, settings } = get()

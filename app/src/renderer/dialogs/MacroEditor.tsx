@@ -1,0 +1,83 @@
+// Edits the library's `@string` macros. Each change is sent at once, as an edit of its own.
+
+import { useRef, useState } from 'react'
+import { Icon } from '../parts/icons.tsx'
+import { Modal } from '../parts/Modal.tsx'
+import { useStore, useT } from '../state/store.ts'
+import type { DialogProps } from './index.tsx'
+
+export function MacroEditor({ onClose }: DialogProps) {
+  const t = useT()
+  const macros = useStore(state => state.macros)
+  const edit = useStore(state => state.edit)
+  const [newName, setNewName] = useState('')
+  const [newValue, setNewValue] = useState('')
+  const nameInput = useRef<HTMLInputElement>(null)
+
+  function add() {
+    const name = newName.trim()
+    if (!name) return
+    void edit({ kind: 'setMacro', name, value: newValue })
+    setNewName('')
+    setNewValue('')
+    nameInput.current!.focus()
+  }
+
+  return (
+    <Modal className="tq-macros" title={t('macro.title')} label={t('macro.ariaLabel')} onClose={onClose}>
+      {!macros.length && <p className="tq-hint">{t('macro.none')}</p>}
+      {macros.map(({ name, value }) => (
+        <div className="tq-formrow" key={name}>
+          <code className="tq-formrow__name tq-cut" title={name}>
+            {name}
+          </code>
+          <input
+            key={value} // what was loaded anew replaces what it held
+            className="tq-input"
+            aria-label={name}
+            defaultValue={value}
+            onBlur={event =>
+              event.target.value !== value && void edit({ kind: 'setMacro', name, value: event.target.value })
+            }
+          />
+          <button
+            className="tq-btn tq-btn--quiet tq-btn--icon"
+            title={t('macro.remove', { name })}
+            aria-label={t('macro.remove', { name })}
+            // By the second click of a double-click, the next macro lies under the pointer.
+            onClick={event => event.detail > 1 || void edit({ kind: 'removeMacro', name })}
+          >
+            <Icon name="close" />
+          </button>
+        </div>
+      ))}
+      <div className="tq-formrow">
+        <input
+          ref={nameInput}
+          className="tq-input tq-mono tq-formrow__name"
+          placeholder={t('macro.namePlaceholder')}
+          aria-label={t('macro.namePlaceholder')}
+          spellCheck={false}
+          value={newName}
+          onChange={event => setNewName(event.target.value)}
+        />
+        <input
+          className="tq-input"
+          placeholder={t('macro.valuePlaceholder')}
+          aria-label={t('macro.valuePlaceholder')}
+          value={newValue}
+          onChange={event => setNewValue(event.target.value)}
+          onKeyDown={event => event.key === 'Enter' && add()}
+        />
+        <button
+          className="tq-btn tq-btn--quiet tq-btn--icon"
+          title={t('macro.add')}
+          aria-label={t('macro.add')}
+          onClick={add}
+        >
+          <Icon name="plus" />
+        </button>
+      </div>
+    </Modal>
+  )
+}

@@ -1,0 +1,32 @@
+// What the dialogs share that look through the whole library for something to mend.
+
+import { useEffect, useRef, useState, type MouseEvent } from 'react'
+import { Icon } from '../parts/icons.tsx'
+
+/** Searches when the dialog opens and after each repair. `found` is undefined until then, and when the search failed. */
+export function useSearch<T>(search: () => Promise<T | undefined>) {
+  const [answer, setAnswer] = useState<{ found: T | undefined }>()
+  const repairing = useRef(false)
+  useEffect(() => void search().then(found => setAnswer({ found })), [search])
+
+  /** One repair at a time; and by the second click of a double-click, the next row lies under the pointer. */
+  async function repair(event: MouseEvent, act: () => Promise<void>) {
+    if (repairing.current || event.detail > 1) return
+    repairing.current = true
+    await act()
+    setAnswer({ found: await search() })
+    repairing.current = false
+  }
+  return { found: answer?.found, searching: !answer, repair }
+}
+
+/** The good news that there is nothing. Its 🎉 comes from the icon set, since not every system has a font with emoji. */
+export const NothingFound = ({ text }: { text: string }) => (
+  <p className="tq-modal__empty">
+    {text.replace('🎉', '')}
+    <span className="tq-emoji">
+      🎉
+      <Icon name="celebrate" />
+    </span>
+  </p>
+)
