@@ -23,6 +23,7 @@ export async function takeLock(profile: string, start: Start, onStart: (start: S
     if (await listen(place, onStart)) return true
     const answer = await handOver(place, start)
     if (answer === 'taken') return false
+    if (answer === 'busy') break
     // Nobody listens there any more.
     if (answer === 'ECONNREFUSED' && process.platform !== 'win32') rmSync(place, { force: true })
     await sleep(5 + Math.random() * 20)
@@ -47,11 +48,17 @@ function listen(place: string, onStart: (start: Start) => void): Promise<boolean
   return promise
 }
 
+/** How long the running program may be busy. It hears of the start then: asking again would tell it twice. */
+const PATIENCE_MS = 60_000
+
 /** 'taken', or why the running program could not be told. */
 function handOver(place: string, start: Start): Promise<string | undefined> {
   const { promise, resolve } = Promise.withResolvers<string | undefined>()
   const socket = connect(place, () => socket.write(`${JSON.stringify(start)}\n`))
-  socket.setTimeout(3000, () => socket.destroy(new Error('timeout')))
+  socket.setTimeout(PATIENCE_MS, () => {
+    resolve('busy')
+    socket.destroy()
+  })
   socket.once('data', () => {
     socket.end()
     resolve('taken')

@@ -1,6 +1,7 @@
 // A small program over the layer (fixture/), met from outside: in its windows and by its processes.
 import { writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
+import { setTimeout as sleep } from 'node:timers/promises'
 import { fileURLToPath } from 'node:url'
 import type { Page } from 'playwright-core'
 import { afterAll, beforeAll, beforeEach, describe, expect, it } from 'vitest'
@@ -193,6 +194,15 @@ describe('one program', () => {
     const { ended } = launchProgram({ main, args: ['a b.bib'], cwd: '/usr', profile: program.profile })
     expect(await ended).toBe(0)
     await recorded({ args: ['a b.bib'], cwd: '/usr' })
+  })
+
+  it('hears of a second start once, however busy it was', async () => {
+    program.process.kill('SIGSTOP')
+    const { ended } = launchProgram({ main, args: ['b.bib'], cwd: '/usr', profile: program.profile })
+    await sleep(5000)
+    program.process.kill('SIGCONT')
+    expect(await ended).toBe(0)
+    await recorded({ args: ['b.bib'], cwd: '/usr' })
   })
 
   it('brings the windows back when the browser is killed', async () => {

@@ -53,6 +53,6 @@ test.runIf(process.platform === 'linux')(
     registerScheme('x-test')
     await expect.poll(calls).toContain('[xdg-mime][default][quireworks-x-test.desktop][x-scheme-handler/x-test]')
     const entry = readFileSync(join(folder, 'data/applications/quireworks-x-test.desktop'), 'utf8')
-    expect(entry).toContain(`Exec="${process.execPath}" "${process.argv[1]}" %u\n`)
+    expect(entry).toContain(`Exec=${process.execPath} ${process.argv[1]} %u\n`)
   },
 )

@@ -219,9 +219,11 @@ export function registerScheme(scheme: string): void {
 async function registerOnLinux(scheme: string, command: string[]) {
   const folder = join(process.env.XDG_DATA_HOME || join(homedir(), '.local/share'), 'applications')
   const name = `quireworks-${scheme}.desktop`
-  // Quoted twice: for the command line, then for the file.
+  // Quoted twice: for the command line, then for the file. Outside the large desktops, `xdg-open` takes no quotes.
   const quoted = command.map(part =>
-    `"${part.replace(/["`$\\]/g, '\\$&').replaceAll('%', '%%')}"`.replaceAll('\\', '\\\\'),
+    /^[\w/.+-]+$/.test(part)
+      ? part
+      : `"${part.replace(/["`$\\]/g, '\\$&').replaceAll('%', '%%')}"`.replaceAll('\\', '\\\\'),
   )
   const entry = `[Desktop Entry]
 Type=Application

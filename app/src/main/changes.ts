@@ -20,3 +20,9 @@ export function step(shell: Shell, direction: 'undo' | 'redo'): void {
   const documentId = shell.windows.focusedDocId()
   if (documentId && shell.store[direction](documentId)) afterReplacement(shell, documentId)
 }
+
+/** Call it after what a link or a request of the bridge changed: no other window is told. */
+export function refreshDocument({ windows, buildMenu }: Shell, documentId: string): void {
+  windows.notifyDocumentOpened(documentId)
+  buildMenu()
+}

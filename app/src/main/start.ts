@@ -1,10 +1,13 @@
-// The start over a given desktop: one instance, the settings, the store, the handlers, the menu, the first window and the
-// file it was given.
+// The start over a given desktop: one instance, the settings, the store, the handlers, the menu, the doors for other
+// programs, the first window and the file or link it was given.
 
 import { existsSync } from 'node:fs'
 import { resolve } from 'node:path'
 import { setImmediate } from 'node:timers/promises'
 import type { Desktop } from '../desktop/desktop.ts'
+import { APP_SCHEME, handleAppUrl, isAppUrl } from './automation/appLinks.ts'
+import { startBridge } from './automation/bridge.ts'
+import { initScripting } from './automation/scripting.ts'
 import { menuBar } from './menu.ts'
 import { registerIpc } from './requests.ts'
 import { getSettings, loadSettings, onSettings } from './settings.ts'
@@ -44,13 +47,22 @@ export async function start(desktop: Desktop): Promise<Shell | undefined> {
     if (ready) windows.openOrReport(path)
     else pendingOpenPath = path
   }
+  const earlyLinks: string[] = []
+  const handleLink = (link: string) => {
+    if (ready) void handleAppUrl(shell, link)
+    else earlyLinks.push(link)
+  }
   // Chosen from File > Open Recent, so it was opened before, whatever its name. Files from the system come as arguments.
   desktop.on('openFile', openPathWhenReady)
+  desktop.on('openUrl', handleLink)
   desktop.on('secondInstance', ({ args, cwd }) => {
     const window = windows.focusedWindow() ?? desktop.windows()[0]
     window?.bringForward()
-    const path = libraryAmong(args, cwd)
-    if (path) openPathWhenReady(path)
+    // One thing at a time, as the system hands over links and files.
+    const wanted = args.find(each => isAppUrl(each) || libraryAmong([each], cwd))
+    if (!wanted) return
+    if (isAppUrl(wanted)) handleLink(wanted)
+    else openPathWhenReady(resolve(cwd, wanted))
   })
   desktop.on('activate', () => {
     if (ready && !desktop.windows().length) windows.createWindow()
@@ -63,14 +75,18 @@ export async function start(desktop: Desktop): Promise<Shell | undefined> {
   const drawing = desktop.ready()
   await setImmediate() // The browser is on its way now, while we read the settings and the library.
 
+  desktop.registerScheme(APP_SCHEME)
   onSettings(['locale'], ({ locale }) => setMainLocale(locale, desktop.locale()))
   onSettings(['locale', 'columns', 'exportTemplates'], shell.buildMenu)
   loadSettings(desktop.paths.userData)
   registerIpc(shell)
+  startBridge(shell)
+  initScripting(shell)
   const first = windows.createWindow()
   ready = true
   const path = pendingOpenPath ?? startupOpenPath(desktop.args)
   if (path) windows.openOrReport(path, first)
+  for (const link of [...earlyLinks, ...desktop.args.filter(isAppUrl).slice(0, 1)]) handleLink(link)
   await drawing
   return shell
 }

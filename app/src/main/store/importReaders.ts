@@ -22,7 +22,7 @@ const numberField = (text: string): string => (/^\d{4}-\d{3}[\dx]$/i.test(text) 
 export const normPages = (text: string): string => text.replace(/(\d)\s*[-–—]\s*(\d)/, '$1--$2')
 
 /** As a BibTeX field has them. Braces keep the name of an organization whole that holds an "and" itself. */
-const joinNames = (names: string[]): string =>
+export const joinNames = (names: string[]): string =>
   names.map(name => (splitNameList(name).length > 1 && !isList(name) ? `{${name}}` : name)).join(' and ')
 
 /** Some programs write `Doe, A. and Roe, B.` where one name belongs. */

@@ -1,0 +1,55 @@
+// What every source of publications makes of its answer: a summary for people and fields for BibTeX.
+
+import { decodeHTML } from 'entities'
+import type { OnlineResult } from '#core/shared/contract.ts'
+import { joinNames } from '../../store/importReaders.ts'
+
+interface Found {
+  title: string
+  /** As BibTeX reads them, one name each. */
+  authors: string[]
+  /** As people read them; absent when that is the same. */
+  authorsShown?: string[]
+  year: string
+  /** The journal of an article, or the book that anything else is part of. */
+  venue?: string
+  doi?: string
+  url?: string
+  /** Further fields, in the order in which they are written. */
+  more?: Record<string, string>
+}
+
+export function makeResult(source: OnlineResult['source'], entryType: string, found: Found): OnlineResult {
+  const { title, authors, authorsShown = authors, year, venue, doi, url, more } = found
+  const fields = {
+    Author: joinNames(authors.filter(Boolean)),
+    Title: title,
+    Year: year,
+    [entryType === 'article' ? 'Journal' : 'Booktitle']: venue ?? '',
+    Doi: doi ?? '',
+    Url: url ?? '',
+    ...more,
+  }
+  return {
+    source,
+    entryType,
+    title,
+    authorsDisplay: authorsShown.filter(Boolean).join(', '),
+    year,
+    ...(venue && { venue }),
+    ...(doi && { doi }),
+    ...(url && { url }),
+    fields: Object.fromEntries(
+      Object.entries(fields).flatMap(([name, text]) => (text ? [[name, escapePrices(text)]] : [])),
+    ),
+  }
+}
+
+/** `$x^2$` is maths, the `$` of "The $100 laptop" is not: it would open some that nothing closes. */
+const escapePrices = (text: string): string =>
+  text.replace(/\\.|(\$\$?)[^\s$](?:[^$]*[^\s$])?\1(?!\d)|\$/gs, found => (found === '$' ? '\\$' : found))
+
+export const inOneLine = (text: string): string => text.replace(/\s+/g, ' ').trim()
+
+/** The text of a title or name that a service gives as HTML. */
+export const textOfHtml = (html: string): string => inOneLine(decodeHTML(html.replace(/<\/?[a-z][^<>]*>/gi, '')))
