@@ -149,6 +149,20 @@ for (const color of ['Red', 'Green', 'Blue', 'Yellow', 'Purple']) {
   edits.push(time)
 }
 row('edit in a page to the new row', edits.sort((a, b) => a - b)[2]!, 150)
+
+const code = `for (const entry of quireworks.activeDocument.entries().slice(0, 10_000))
+  entry.setField('Note', ['Author', 'Title', 'Year'].map(name => entry.field(name)).join())`
+const scripted = await page.evaluate(
+  async ([path, code]) => {
+    const { documentId } = await globalThis.tomarel.openDocument(path!)
+    const start = performance.now()
+    const { error } = await globalThis.tomarel.runScript({ documentId, code: code! })
+    if (error) throw new Error(error)
+    return performance.now() - start
+  },
+  [path, code],
+)
+row('a script that changes 10,000 entries', scripted, 2000)
 await program.stop()
 rmSync(folder, { recursive: true })
 

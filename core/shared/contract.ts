@@ -468,6 +468,8 @@ export interface ScriptRunReply {
   output: string[]
   result?: string
   mutated: boolean
+  /** A script can save the library, too. */
+  dirty: boolean
   error?: string
   errorLine?: number
 }

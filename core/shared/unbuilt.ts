@@ -19,7 +19,6 @@ export const UNBUILT_OPERATIONS = [
   'fetchPdfBytes',
   'attachPdfBytes',
   'ocrScannedPdfs',
-  'runScript',
   'agentKeyStatus',
   'agentSetKey',
   'agentRun',
@@ -36,7 +35,7 @@ export const UNBUILT_COMMANDS = [
 ] as const
 
 /** Dialogs; those that a command opens have its name. */
-export const UNBUILT_DIALOGS = ['online', 'scriptConsole', 'scanJournalCovers', 'preferences', 'pdfReview'] as const
+export const UNBUILT_DIALOGS = ['online', 'scanJournalCovers', 'preferences', 'pdfReview'] as const
 
 export type UnbuiltOperation = (typeof UNBUILT_OPERATIONS)[number]
 export type UnbuiltCommand = (typeof UNBUILT_COMMANDS)[number]

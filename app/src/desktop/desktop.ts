@@ -48,8 +48,8 @@ export interface Desktop {
   copy(content: { text: string; rtf?: string }): Promise<void>
   /** For http, https and mailto only. */
   openUrl(url: string): Promise<void>
-  /** Empty, or the error's text. */
-  openPath(path: string): Promise<string>
+  /** Empty, or the error's text. `asText` opens a script to be changed where the system would run it. */
+  openPath(path: string, asText?: boolean): Promise<string>
   reveal(path: string): void
   secrets: {
     available(): Promise<boolean>

@@ -45,11 +45,12 @@ const powershell = (script: string, options?: RunOptions) =>
 // ----------------------------------------------------------------- opening
 
 /** Hands `target` to the program that the system has for it. */
-async function open(target: string) {
+async function open(target: string, asText = false) {
+  const program = { darwin: 'open', linux: 'xdg-open', win32: 'notepad.exe' }[process.platform as Desktop['platform']]
   const opened =
-    process.platform === 'win32'
+    process.platform === 'win32' && !asText
       ? powershell('Start-Process -FilePath $env:TARGET', { env: { TARGET: target } })
-      : run(process.platform === 'darwin' ? 'open' : 'xdg-open', [target], { quiet: true })
+      : run(program, [target], { quiet: true })
   // Where no desktop runs, the command stays until the program that it started ends.
   const started = new Promise(done => setTimeout(done, 3000).unref())
   await Promise.race([opened, started])
@@ -63,10 +64,10 @@ export async function openUrl(url: string): Promise<void> {
   await open(href)
 }
 
-export async function openPath(path: string): Promise<string> {
+export async function openPath(path: string, asText?: boolean): Promise<string> {
   if (!existsSync(path)) return `There is no file “${path}”.`
   try {
-    await open(resolve(path))
+    await open(resolve(path), asText)
     return ''
   } catch (error) {
     return error instanceof Error ? error.message : String(error)

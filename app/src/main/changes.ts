@@ -1,10 +1,20 @@
 // What follows a change of a document, whoever made it: a window, the menu, a script, another program.
 
 import type { DesktopWindow } from '../desktop/desktop.ts'
+import { fireDocumentChange } from './automation/scriptRuns.ts'
 import type { Shell } from './shell.ts'
 
-/** Call it after every change. Windows look at the document anew, except `by`, which has changed it and knows. */
-export function afterChange({ windows, buildMenu }: Shell, documentId: string, by?: DesktopWindow): void {
+/**
+ * Call it after every change. The document's change hooks run; then windows look at it anew, except `by`, which has
+ * changed it and knows.
+ */
+export function afterChange(shell: Shell, documentId: string, by?: DesktopWindow): void {
+  const changedMore = fireDocumentChange(shell, documentId)
+  showChange(shell, documentId, changedMore ? undefined : by)
+}
+
+/** The same without change hooks. After an undo they would do at once what was undone; what a script did they ignore. */
+export function showChange({ windows, buildMenu }: Shell, documentId: string, by?: DesktopWindow): void {
   windows.broadcastDocumentChanged(documentId, by)
   buildMenu() // Undo names the next step.
 }
@@ -12,7 +22,7 @@ export function afterChange({ windows, buildMenu }: Shell, documentId: string, b
 /** Call it instead when the document's own window has to show it from the beginning. */
 export function afterReplacement(shell: Shell, documentId: string): void {
   shell.windows.notifyDocumentOpened(documentId)
-  afterChange(shell, documentId, shell.windows.windowForDoc(documentId))
+  showChange(shell, documentId, shell.windows.windowForDoc(documentId))
 }
 
 /** Goes one step back or forward in the focused document. */

@@ -7,6 +7,7 @@ import type { MenuExportTemplate, NoticeName, Notices } from '#core/shared/contr
 import type { TextKey } from '#core/shared/i18n.ts'
 import { isUnbuilt } from '#core/shared/unbuilt.ts'
 import type { MenuItem, Role } from '../desktop/desktop.ts'
+import { listScriptFiles, openNewScript, openScriptsFolder, runSavedScript } from './automation/savedScripts.ts'
 import { step } from './changes.ts'
 import { cloneBibliography, exportDocumentAs } from './exportCommands.ts'
 import {
@@ -159,10 +160,19 @@ export function menuBar(shell: Shell): MenuItem[] {
     command('editMacros'),
   ]
 
+  const saved = listScriptFiles(desktop.paths.userData)
+  const scripts: MenuItem[] = [
+    ...saved.map(({ name, path }) => action(name, () => runSavedScript(shell, path))),
+    ...(saved.length ? [] : [missing('scripts.none')]),
+    SEPARATOR,
+    action(t('scripts.new'), () => openNewScript(shell), undefined, true),
+    action(t('scripts.openFolder'), () => openScriptsFolder(shell), undefined, true),
+  ]
+
   const tools: MenuItem[] = [
     command('assistant'),
     command('scriptConsole'),
-    { label: t('menu.tools.scripts'), enabled: false, items: [missing('scripts.none')] },
+    { label: t('menu.tools.scripts'), items: scripts },
     SEPARATOR,
     command('scanJournalCovers'),
     SEPARATOR,

@@ -3,7 +3,8 @@
 
 import { OPERATIONS, type OperationName } from '#core/shared/contract.ts'
 import type { DesktopWindow } from '../desktop/desktop.ts'
-import { afterChange } from './changes.ts'
+import { scriptRequests } from './automation/scriptRuns.ts'
+import { afterChange, showChange } from './changes.ts'
 import { citationRequests } from './citationRequests.ts'
 import { entryRequests } from './entryRequests.ts'
 import { exportRequests } from './exportCommands.ts'
@@ -20,6 +21,7 @@ export const handlers = (shell: Shell): Handlers => ({
   ...exportRequests(shell),
   ...citationRequests(shell),
   ...settingsRequests(shell),
+  ...scriptRequests(shell),
 })
 
 export function registerIpc(shell: Shell): void {
@@ -28,7 +30,8 @@ export function registerIpc(shell: Shell): void {
     const { changes } = OPERATIONS[name as OperationName]
     shell.desktop.handle(name, async (request, from) => {
       const result = await answer(request, from)
-      if (changes) afterChange(shell, (request as { documentId: string }).documentId, from)
+      const follow = name === 'runScript' ? showChange : afterChange // a script starts no change hooks
+      if (changes) follow(shell, (request as { documentId: string }).documentId, from)
       return result
     })
   }

@@ -8,6 +8,7 @@ import type { Desktop } from '../desktop/desktop.ts'
 import { APP_SCHEME, handleAppUrl, isAppUrl } from './automation/appLinks.ts'
 import { startBridge } from './automation/bridge.ts'
 import { initScripting } from './automation/scripting.ts'
+import { ensureScriptsDir } from './automation/savedScripts.ts'
 import { menuBar } from './menu.ts'
 import { registerIpc } from './requests.ts'
 import { getSettings, loadSettings, onSettings } from './settings.ts'
@@ -80,6 +81,11 @@ export async function start(desktop: Desktop): Promise<Shell | undefined> {
   onSettings(['locale', 'columns', 'exportTemplates'], shell.buildMenu)
   loadSettings(desktop.paths.userData)
   registerIpc(shell)
+  try {
+    ensureScriptsDir(desktop.paths.userData)
+  } catch (failure) {
+    console.error('[scripts] There is no folder for saved scripts:', failure)
+  }
   startBridge(shell)
   initScripting(shell)
   const first = windows.createWindow()

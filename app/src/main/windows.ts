@@ -4,6 +4,7 @@
 import { resolve } from 'node:path'
 import type { NoticeName, Notices, OpenedDocument } from '#core/shared/contract.ts'
 import type { DesktopWindow } from '../desktop/desktop.ts'
+import { clearDocumentHooks } from './automation/scriptRuns.ts'
 import { saveWithEncodingGuard } from './saveGuard.ts'
 import { t } from './texts.ts'
 import { ask, reportFailure, type Shell } from './shell.ts'
@@ -176,6 +177,7 @@ export class Windows {
   closeDocument({ documentId }: { documentId: string }): { documentId: string } {
     this.#libraries.delete(documentId)
     if (this.#lastFocused === documentId) this.#lastFocused = undefined
+    clearDocumentHooks(documentId)
     return this.#shell.store.closeDocument({ documentId })
   }
 

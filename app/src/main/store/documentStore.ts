@@ -19,6 +19,7 @@ import type {
   EditOutcome,
   EncodingPreview,
   ExportFormat,
+  FileRef,
   FindReplaceRequest,
   FindReplaceResult,
   FtsSearchResult,
@@ -44,6 +45,7 @@ import { cloneDocument, type CloneResult } from './clone.ts'
 import * as edits from './edits.ts'
 import { cslItemOf } from './cslItem.ts'
 import { decodeBib } from './encodings.ts'
+import { itemFiles } from './entryFiles.ts'
 import * as exports from './exports.ts'
 import { indexAhead } from './fieldIndex.ts'
 import * as findMerge from './findMerge.ts'
@@ -55,7 +57,7 @@ import { renderPanelPreview } from '../render/panels.ts'
 import * as saving from './saving.ts'
 import { createState, itemForCiteKey, itemOf, nextDocumentId, noticeFieldTypes } from './state.ts'
 import type { DocumentState, PdfIndex, StoreContext } from './state.ts'
-import { recognizeText, writeAhead } from './text.ts'
+import { libraryText, recognizeText, sameText, writeAhead } from './text.ts'
 import * as undo from './undo.ts'
 import * as views from './views.ts'
 
@@ -246,6 +248,13 @@ export class DocumentStore implements StoreContext {
     if (state) undo.endUndoGroup(state)
   }
 
+  /** Answers a function that tells whether the document's text has become another since. */
+  watchText(documentId: string): () => boolean {
+    const state = this.requireDoc(documentId)
+    const before = libraryText(state)
+    return () => !sameText(before, libraryText(state))
+  }
+
   undoState(documentId: string): UndoState {
     const state = this.docs.get(documentId)
     return state ? undo.undoState(state) : { canUndo: false, canRedo: false }
@@ -297,6 +306,11 @@ export class DocumentStore implements StoreContext {
 
   applyEdit({ documentId, command }: { documentId: string; command: EditCommand }): EditOutcome {
     return edits.applyEdit(this.requireDoc(documentId), this, command)
+  }
+
+  /** For who shows no entry: `applyEdit` takes longer to describe one than to change it. */
+  edit(documentId: string, command: EditCommand): void {
+    edits.edit(this.requireDoc(documentId), this, command)
   }
 
   batchEdit(documentId: string, itemIds: string[], op: BatchOp): BatchOutcome {
@@ -380,6 +394,12 @@ export class DocumentStore implements StoreContext {
   attachmentPath(documentId: string, itemId: string, url: string): string | undefined {
     const state = this.docs.get(documentId)
     return state && attachments.attachmentPath(state, itemId, url)
+  }
+
+  /** The entry's files and links, as its detail lists them. */
+  filesOf(documentId: string, itemId: string): FileRef[] {
+    const state = this.requireDoc(documentId)
+    return itemFiles(itemOf(state, itemId), state.library, state.path)
   }
 
   itemAttachmentNames(documentId: string, itemId: string): string[] {

@@ -44,9 +44,16 @@ const EDIT_LABELS: Record<EditCommand['kind'], string> = {
 }
 
 export function applyEdit(state: DocumentState, context: StoreContext, command: EditCommand): EditOutcome {
+  const item = edit(state, context, command)
+  return item ? dirtyDetail(state, context, item) : { dirty: state.dirty }
+}
+
+/** The same without the entry's detail, which takes longer to make than the change. */
+export function edit(state: DocumentState, context: StoreContext, command: EditCommand): BibItem | undefined {
   snapshot(state, EDIT_LABELS[command.kind])
   const item = carryOut(state, context, command)
-  return item ? dirtyDetail(state, context, item) : { dirty: state.dirty }
+  if (item) state.dirty = true
+  return item
 }
 
 /** Answers the entry that was changed or made, if it is still there. */

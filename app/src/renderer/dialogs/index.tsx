@@ -13,6 +13,7 @@ const DIALOGS: Record<Exclude<DialogName, UnbuiltDialog>, ComponentType<DialogPr
   findDuplicates: lazy(async () => ({ default: (await import('./FindDuplicates.tsx')).FindDuplicates })),
   findBrokenLinks: lazy(async () => ({ default: (await import('./BrokenLinks.tsx')).BrokenLinks })),
   editMacros: lazy(async () => ({ default: (await import('./MacroEditor.tsx')).MacroEditor })),
+  scriptConsole: lazy(async () => ({ default: (await import('./ScriptConsole.tsx')).ScriptConsole })),
   smartGroup: lazy(async () => ({ default: (await import('./SmartGroupDialog.tsx')).SmartGroupDialog })),
 }
 

@@ -13,6 +13,7 @@ import type {
   IndexProgress,
   OaEntryResult,
   OnlineResult,
+  ScriptRunReply,
 } from '#core/shared/contract.ts'
 import { messageOf } from '#core/shared/messageOf.ts'
 import { storeT } from './translate.ts'
@@ -62,6 +63,7 @@ export interface ServiceActions {
   print: () => Promise<void>
   exportSelection: () => Promise<void>
   exportTemplate: (templateName: string, scope: 'library' | 'shown' | 'selected') => Promise<void>
+  runScript: (code: string) => Promise<Partial<ScriptRunReply>>
   agentSend: (message: string) => Promise<AgentTurnResult>
 }
 
@@ -404,6 +406,20 @@ export function serviceActions({ bridge, get, set, attempt }: ActionTools): Serv
         const { error } = await bridge.exportTemplate({ documentId, templateName, ...ids })
         if (error) set({ error })
       }, undefined),
+
+    async runScript(code) {
+      const { documentId } = get()
+      if (!documentId) return {}
+      try {
+        const reply = await bridge.runScript({ documentId, code })
+        const { mutated, dirty } = reply
+        const isShown = get().documentId === documentId
+        if (isShown && (mutated || dirty !== get().dirty)) void get().reloadAfterExternalChange(dirty)
+        return reply
+      } catch (failure) {
+        return { error: messageOf(failure) }
+      }
+    },
 
     async agentSend(message) {
       const failed = (error: string): AgentTurnResult => ({ reply: '', toolLog: [], mutated: false, error })

@@ -1,0 +1,91 @@
+import { expect, test } from 'vitest'
+import { Sandbox } from './sandbox.ts'
+
+/** Runs a script that may log, look at one entry and leave a hook, which is then called twice. */
+function run(code: string, limitMs = 10_000) {
+  const output: string[] = []
+  let hooks = 0
+  const sandbox = new Sandbox({
+    log: (line: string) => void output.push(line),
+    activeDocument: () => 'library',
+    entries: () => ['1'],
+    field: () => 'Title',
+    addHook: () => ++hooks,
+  })
+  try {
+    const ends = [sandbox.run(code, 'script.js', limitMs)]
+    if (hooks) for (let i = 0; i < 2; i++) ends.push(sandbox.callHook(1, 'library', limitMs))
+    return { output, ends, ...ends[0]!, ended: sandbox.ended }
+  } finally {
+    sandbox.end()
+  }
+}
+
+const PROBE = `constructor.constructor('return typeof process === "object" ? "OUTSIDE" : "inside"')()`
+const HOOK = 'quireworks.onChange(() => 1);'
+
+test.each([
+  ...`globalThis|quireworks|console.log|quireworks.io|quireworks.io.readText|quireworks.activeDocument
+    quireworks.activeDocument.entries()|quireworks.activeDocument.entries()[0].field|new Error().stack`
+    .split(/\s*[|\n]\s*/)
+    .map(value => `return (${value}).${PROBE}`),
+  `try { quireworks.citationStyles() } catch (error) { return error.${PROBE} }`,
+  `return import('x').${PROBE}`,
+  `${HOOK} import('node:fs').then(fs => console.log('OUTSIDE'), error => console.log(error.${PROBE}))`,
+  `${HOOK} (0, eval)('import("node:fs")').catch(error => console.log(error.${PROBE}))`,
+  `const seen = new Set()
+   Error.prepareStackTrace = (_, calls) => {
+     for (const each of [calls, ...calls]) seen.add(each.${PROBE})
+     for (const each of calls) for (const value of [each.getThis(), each.getFunction()]) if (value) seen.add(value.${PROBE})
+     return ''
+   }
+   new Error().stack
+   try { quireworks.citationStyles() } catch {}
+   return [...seen]`,
+  `let depth = 0
+   const seen = new Set()
+   function call() {
+     try { call() } catch {}
+     if (depth++ < 900) try { console.log('') } catch (error) { seen.add(error.${PROBE}) }
+   }
+   call()
+   return [...seen]`,
+  `JSON.stringify = () => ({})
+   JSON.parse = value => value
+   Array.prototype.map = function () { return this.${PROBE} }
+   return quireworks.activeDocument.entries()`,
+  `Object.prototype.toJSON = function () { return this.${PROBE} }; quireworks.activeDocument.entries()`,
+])('no way leads out of the sandbox: %s', code => {
+  const { output, ends, error } = run(code)
+  expect(error).toBeUndefined()
+  expect(JSON.stringify([output, ends])).not.toContain('OUTSIDE')
+})
+
+test.each([
+  ['throw { get stack() { for (;;); } }', 'stopped after 0.5 s'],
+  ['throw Object.assign(new Error(), { get message() { for (;;); } })', 'stopped after 0.5 s'],
+  ['return { toJSON() { for (;;); } }', 'stopped after 0.5 s'],
+  ['function* f() { try { yield 1 } finally { for (;;); } } for (const _ of f()) break', 'stopped after 0.5 s'],
+  ['(async () => { for (;;) await null })()', 'stopped after 0.5 s'],
+  ['for (;;) console.log(1)', 'stopped after 0.5 s'],
+])('a script that never ends is stopped: %s', (code, error) => {
+  const { error: said, ended } = run(code, 500)
+  expect(said).toContain(error)
+  expect(ended).toBe(true)
+})
+
+test('a script that fills the memory is stopped before the program suffers', () => {
+  // A slow machine may need longer for it than a script has.
+  const { error } = run('const all = []; for (;;) all.push(new Uint8Array(1e7).fill(1))', 10_000)
+  expect(error).toMatch(/stopped: it took too much memory|stopped after 10 s/)
+})
+
+test.each([
+  ['(async () => { throw new Error("late") })(); return 1', { result: 1 }],
+  ['(async () => { await null; console.log("then") })()', { output: ['then'] }],
+  ['throw new Proxy(function () {}, { get() { throw 1 }, getPrototypeOf() { throw 2 } })', { error: 'Error' }],
+  ['}; {', { error: "Unexpected token '}'" }],
+  ['Object.prototype.toJSON = () => null', { error: 'The script failed.' }],
+])('%s', (code, end) => {
+  expect(run(code)).toMatchObject(end)
+})

@@ -1,0 +1,226 @@
+import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { setImmediate } from 'node:timers/promises'
+import { Worker } from 'node:worker_threads'
+import { beforeEach, expect, test, vi } from 'vitest'
+import type { Settings } from '#core/shared/settings.ts'
+import { scriptedDesktop, type ScriptedDesktop } from '../../desktop/scripted.ts'
+import { start } from '../start.ts'
+import { runScript } from './scriptRuns.ts'
+import { syncFetch } from './syncFetch.ts'
+
+let folder: string
+let desktop: ScriptedDesktop
+beforeEach(() => {
+  folder = mkdtempSync(join(tmpdir(), 'scripts-'))
+  return () => rmSync(folder, { recursive: true })
+})
+
+/** The program with a library; `run` runs a script on it. */
+async function open(text: string, settings: Partial<Settings> = {}) {
+  const path = join(folder, 'library.bib')
+  writeFileSync(path, text)
+  writeFileSync(join(folder, 'settings.json'), JSON.stringify(settings))
+  desktop = scriptedDesktop({ args: [path], paths: { userData: folder, temp: folder, app: folder, resources: folder } })
+  const shell = (await start(desktop))!
+  await setImmediate()
+  const documentId = shell.store.openDocumentIds()[0]!
+  return { ...shell, documentId, run: (code: string) => runScript(shell, documentId, code) }
+}
+
+/** A web server that answers in a thread of its own, for this one waits. */
+async function serve(answer: string) {
+  const worker = new Worker(
+    `const server = require('node:http').createServer((request, response) => { ${answer} })
+     server.listen(0, '127.0.0.1', () => require('node:worker_threads').parentPort.postMessage(server.address().port))`,
+    { eval: true },
+  )
+  const port = await new Promise<number>(resolve => worker.once('message', resolve))
+  return { address: `http://127.0.0.1:${port}`, end: () => worker.terminate() }
+}
+
+const MANUAL = readFileSync(join(import.meta.dirname, '../../../../docs/help/10-scripts.md'), 'utf8')
+const blocks = (language: string) =>
+  [...MANUAL.matchAll(new RegExp(`\`\`\`${language}\n(.*?)\`\`\``, 'gs'))].map(b => b[1]!)
+
+test('every example of the manual runs and logs what it says', async () => {
+  const { address, end } = await serve(`response.setHeader('content-type', 'text/plain').writeHead(404).end('No.')`)
+  mkdirSync(join(folder, 'filed'))
+  for (const example of blocks('js')) {
+    const { run } = await open(blocks('bibtex')[0]!, { rezazuFolder: join(folder, 'filed') })
+    if (example.includes('fetch(')) desktop.answers.push('Allow')
+    const { output, error } = run(example.replace(/https:\/\/[^/']+/, address))
+    expect.soft(error, example).toBeUndefined()
+    const said = [...example.matchAll(/\/\/ → (.*)/g)].map(([, text]) => text)
+    expect
+      .soft(
+        output.filter(line => said.includes(line)),
+        example,
+      )
+      .toEqual(said)
+  }
+  await end()
+})
+
+test('the manual names every member that scripts see', async () => {
+  const { run } = await open('@misc{a}')
+  const { result } = run(`
+    const doc = quireworks.activeDocument
+    return [quireworks, doc, doc.entries()[0]].flatMap(each => [
+      ...Object.keys(each),
+      ...Object.getOwnPropertyNames(Object.getPrototypeOf(each)).filter(name => name !== 'constructor'),
+    ])`)
+  const members = result as string[]
+  expect(members).toHaveLength(55)
+  const examples = blocks('js').join('\n')
+  expect(members.filter(name => !new RegExp(`\\b${name}\\b`).test(examples))).toEqual([])
+})
+
+/** Changes an entry as a page does. */
+const edit = (documentId: string, itemId: string, value: string) =>
+  desktop.windows()[0]!.request('applyEdit', {
+    documentId,
+    command: { kind: 'setField', itemId, field: 'Title', value },
+  })
+
+test.each([
+  [
+    'console.log("n", 1, { a: 2 }); return new Date(0)',
+    { output: ['n 1 {"a":2}'], result: '1970-01-01T00:00:00.000Z' },
+  ],
+  [
+    'console.log(doc.entries()[0])',
+    { output: [expect.stringMatching(/^{"id":".*","citeKey":"a","type":"misc","fields":{/)] },
+  ],
+  ['return [doc.entries()[0], undefined, 2n]', { result: [{ citeKey: 'a' }, null, '2'] }],
+  ['const list = []; list.push(list); return list', { result: '' }],
+  ['return () => 1', { output: [] }],
+  ['1\nconst x = ;', { error: { message: "Unexpected token ';'", line: 2 } }],
+  ['1\n\n  doc.entries()[0].setCiteKey("a,b")', { error: { message: "“a,b” can't be a cite key.", line: 3 } }],
+  ['throw "No."', { error: { message: 'No.' } }],
+  [
+    'const e = doc.entries()[0]; e.delete(); console.log(e.toBibTeX()); e.citeKey',
+    { output: [''], error: { message: expect.stringContaining('Entry no longer exists (id ') } },
+  ],
+  [
+    'const other = quireworks.document("x"); return [other.count(), other.getById("y") ?? 0, other.name]',
+    { error: { message: 'Unknown documentId: x' } },
+  ],
+  ['return doc.export("rtf")', { error: { message: expect.stringContaining('rtf') } }],
+  ['doc.entries()[0].autoFile()', { error: { message: 'No Rezazu folder is configured (set one in Preferences).' } }],
+  [
+    'const e = doc.entries()[0]; e.setField("Annote", e.field("Annote") + "x"); return e.setField("Title", null).fieldNames().length + e.field("Annote")',
+    { result: '1A {note}x' },
+  ],
+])('%s', async (code, expected) => {
+  const { store, documentId, run } = await open('@misc{a, title = {Old}}')
+  const itemId = store.itemsOf(documentId)[0]!.id
+  store.applyEdit({ documentId, command: { kind: 'setField', itemId, field: 'Annote', value: 'A {note}' } })
+  const before = store.undoState(documentId)
+  const answer = run(`const doc = quireworks.activeDocument; ${code}`)
+  expect(answer).toMatchObject(expected)
+  expect('result' in answer).toBe('result' in expected)
+  expect(store.undoState(documentId)).toEqual(answer.mutated ? { ...before, undoLabel: 'Run Script' } : before)
+})
+
+test('a script that is stopped in the middle of a transaction leaves one undo step, and nothing open', async () => {
+  const { store, documentId, run } = await open('@misc{a, title = {Old}}')
+  const { id } = store.itemsOf(documentId)[0]!
+  const { error, mutated } = run(`quireworks.onChange(() => 1)
+    quireworks.activeDocument.transaction('Two', doc => { doc.entries()[0].setField('Title', 'New'); for (;;); })`)
+  expect([error?.message, mutated]).toEqual(['The script was stopped after 10 s.', true])
+  expect(store.undoState(documentId).undoLabel).toBe('Run Script')
+  await edit(documentId, id, 'Newer')
+  expect(store.undoState(documentId).undoLabel).toBe('Set Field')
+  store.undo(documentId)
+  store.undo(documentId)
+  expect(store.fieldValue(documentId, id, 'Title')).toBe('Old')
+})
+
+test('change hooks follow the edits of windows, each as a step of its own that Undo takes back', async () => {
+  const { store, documentId, run } = await open('@misc{a, title = {Old}}')
+  const { id } = store.itemsOf(documentId)[0]!
+  const window = desktop.windows()[0]!
+  const told = () => window.notices.filter(({ name }) => name === 'documentChanged').length
+  const title = () => store.fieldValue(documentId, id, 'Title')
+  run(`for (const letter of 'xy') quireworks.onChange(({ documentId }) => {
+    const entry = quireworks.document(documentId).get('a')
+    entry.setField('Title', entry.field('Title') + letter)
+    throw new Error('Too late.')
+  })
+  quireworks.onChange(() => { throw 1 })()`)
+  expect([title(), told()]).toEqual(['Old', 0])
+
+  await edit(documentId, id, 'New')
+  expect([title(), told()]).toEqual(['Newxy', 1])
+  desktop.choose('Edit', 'Undo Script hook')
+  expect(title()).toBe('Newx')
+
+  run('')
+  await edit(documentId, id, 'Last')
+  expect([title(), told()]).toEqual(['Last', 1])
+})
+
+test('a change hook that never ends is dropped', async () => {
+  const { store, documentId, run } = await open('@misc{a, title = {Old}}')
+  const { id } = store.itemsOf(documentId)[0]!
+  const log = vi.spyOn(console, 'error').mockReturnValue()
+  run('quireworks.onChange(() => { for (;;); })')
+  await edit(documentId, id, 'New')
+  expect(log.mock.lastCall?.join()).toMatch(/library\.bib” has lost its change hooks.*after 2 s/)
+  log.mockRestore()
+  const start = performance.now()
+  await edit(documentId, id, 'Newer')
+  expect(performance.now() - start).toBeLessThan(1000)
+  expect(store.fieldValue(documentId, id, 'Title')).toBe('Newer')
+})
+
+test('a script saves as the user does, and not onto the file of another window', async () => {
+  const { store, documentId, run } = await open('@misc{a}')
+  const other = join(folder, 'other.bib')
+  writeFileSync(other, '@misc{b}')
+  desktop.fire('openFile', other)
+  const save = (path: string) => run(`quireworks.activeDocument.save(${JSON.stringify(path)})`)
+  expect(save(other).error?.message).toBe('“other.bib” is already open; choose a different file.')
+  expect(readFileSync(other, 'utf8')).toBe('@misc{b}')
+  expect(save(join(folder, 'third.bib')).error).toBeUndefined()
+  expect(store.documentPath(documentId)).toBe(join(folder, 'third.bib'))
+  expect(desktop.windows()[0]!.title).toBe('third.bib — Quireworks')
+})
+
+test('changes in another library are steps there, and its window learns of them', async () => {
+  const { store, run } = await open('@misc{a}')
+  writeFileSync(join(folder, 'other.bib'), '@misc{b}')
+  desktop.fire('openFile', join(folder, 'other.bib'))
+  const other = store.openDocumentIds()[1]!
+  store.openText('@misc{draft}', '') // has no window
+  const { result, mutated } = run(`
+    const [, other, ...more] = quireworks.documents()
+    other.transaction('Both', () => { for (const name of ['Note', 'Year']) other.get('b').setField(name, 1) })
+    return more.length`)
+  expect([result, mutated]).toEqual([0, false])
+  expect(store.undoState(other).undoLabel).toBe('Both')
+  expect(desktop.windows()[1]!.notices.at(-1)).toEqual({ name: 'documentChanged', payload: { documentId: other } })
+})
+
+test('the network is asked for once in a run, and the box names the library', async () => {
+  const { run } = await open('@misc{a}')
+  const { address, end } = await serve(
+    `if (request.url !== '/never') response.end(request.url === '/long' ? 'x'.repeat(9e6) : request.method)`,
+  )
+  const code = `const fetch = (...args) => { try { return quireworks.fetch(...args).text } catch (error) { return error.message } }
+    return [fetch('${address}/a', { method: 'POST', body: 1 }), fetch('${address}/long'), fetch('nowhere')]`
+  desktop.answers.push('Allow', 'Cancel')
+  expect(run(code).result).toEqual([
+    'POST',
+    'fetch failed: response too large (> 8388608 bytes)',
+    'fetch failed: Invalid URL',
+  ])
+  expect(run(code).result).toEqual(Array(3).fill('Network access was denied.'))
+  expect(desktop.boxes.map(({ detail }) => detail)).toEqual(
+    Array(2).fill(expect.stringMatching(/\/a\..*library\.bib$/s)),
+  )
+  expect(() => syncFetch(`${address}/never`, {}, 300)).toThrow(`fetch timed out after 300ms: ${address}/never`)
+  await end()
+})
