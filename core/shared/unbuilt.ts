@@ -8,9 +8,6 @@ export const UNBUILT_OPERATIONS = [
   'importOnline',
   'commitStagedEntry',
   'discardStagingDoc',
-  'installCitationStyle',
-  'removeCitationStyle',
-  'texPreview',
   'journalCover',
   'setJournalCover',
   'scanJournalCovers',
@@ -25,14 +22,7 @@ export const UNBUILT_OPERATIONS = [
   'agentReset',
 ] as const
 
-export const UNBUILT_COMMANDS = [
-  'findOpenAccessPdf',
-  'ocrScannedPdfs',
-  'assistant',
-  'texPreview',
-  'sidePaneAssistant',
-  'bottomPaneTexPreview',
-] as const
+export const UNBUILT_COMMANDS = ['findOpenAccessPdf', 'ocrScannedPdfs', 'assistant', 'sidePaneAssistant'] as const
 
 /** Dialogs; those that a command opens have its name. */
 export const UNBUILT_DIALOGS = ['online', 'scanJournalCovers', 'preferences', 'pdfReview'] as const

@@ -1,14 +1,15 @@
 // Entries as references, in the styles that there are.
 
-import { CITATION_STYLES } from '#core/shared/contract.ts'
 import { htmlToPlain } from './exportCommands.ts'
 import { orError, type Handlers } from './handlers.ts'
 import { formatCitation } from './render/citations.ts'
 import { htmlToRtf, wrapRtf } from './render/rtf.ts'
+import { installCslFile, listStyles, removeCslStyle } from './services/userStyles.ts'
 import { getSettings } from './settings.ts'
 import type { Shell } from './shell.ts'
+import { t } from './texts.ts'
 
-export function citationRequests({ desktop, store }: Shell) {
+export function citationRequests({ desktop, store, windows }: Shell) {
   const citation = (documentId: string, itemId: string, styleId: string, autolink: boolean) =>
     formatCitation(store.cslItemFor(documentId, itemId), styleId, autolink)
 
@@ -24,6 +25,19 @@ export function citationRequests({ desktop, store }: Shell) {
         await desktop.copy({ text: htmlToPlain(html), rtf: wrapRtf([htmlToRtf(html)]) })
         return { ok: true }
       }),
-    listCitationStyles: () => ({ styles: [...CITATION_STYLES] }),
+    listCitationStyles: () => ({ styles: listStyles() }),
+    installCitationStyle: () =>
+      orError({}, async () => {
+        const [path] = await desktop.openDialog({
+          parent: windows.dialogParent(),
+          title: t('prefs.installStyleTitle'),
+          filters: [
+            { name: 'CSL style', extensions: ['csl'] },
+            { name: 'All Files', extensions: ['*'] },
+          ],
+        })
+        return path ? { style: installCslFile(path) } : {}
+      }),
+    removeCitationStyle: ({ id }) => ({ ok: removeCslStyle(id) }),
   } satisfies Partial<Handlers>
 }

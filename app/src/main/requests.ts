@@ -13,6 +13,7 @@ import type { Handlers } from './handlers.ts'
 import { libraryRequests } from './libraryCommands.ts'
 import { settingsRequests } from './settingsRequests.ts'
 import type { Shell } from './shell.ts'
+import { texRequests } from './texRequests.ts'
 
 export const handlers = (shell: Shell): Handlers => ({
   ...libraryRequests(shell),
@@ -20,6 +21,7 @@ export const handlers = (shell: Shell): Handlers => ({
   ...fileRequests(shell),
   ...exportRequests(shell),
   ...citationRequests(shell),
+  ...texRequests(shell),
   ...settingsRequests(shell),
   ...scriptRequests(shell),
 })

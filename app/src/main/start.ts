@@ -11,6 +11,7 @@ import { initScripting } from './automation/scripting.ts'
 import { ensureScriptsDir } from './automation/savedScripts.ts'
 import { menuBar } from './menu.ts'
 import { registerIpc } from './requests.ts'
+import { loadUserStyles } from './services/userStyles.ts'
 import { getSettings, loadSettings, onSettings } from './settings.ts'
 import { setMainLocale } from './texts.ts'
 import type { Shell } from './shell.ts'
@@ -80,6 +81,7 @@ export async function start(desktop: Desktop): Promise<Shell | undefined> {
   onSettings(['locale'], ({ locale }) => setMainLocale(locale, desktop.locale()))
   onSettings(['locale', 'columns', 'exportTemplates'], shell.buildMenu)
   loadSettings(desktop.paths.userData)
+  loadUserStyles(desktop.paths.userData)
   registerIpc(shell)
   try {
     ensureScriptsDir(desktop.paths.userData)

@@ -3,9 +3,10 @@
 import { existsSync, readFileSync, writeFileSync } from 'node:fs'
 import { fieldKey, sharedTypeManager } from '#core/model/types.ts'
 import type { BibItem } from '#core/model/item.ts'
-import { CITATION_STYLES, type EditCommand, type ExportFormat } from '#core/shared/contract.ts'
+import type { EditCommand, ExportFormat } from '#core/shared/contract.ts'
 import { toDisplay } from '#core/tex/display.ts'
 import { cslBibliography, cslCitation, type CitationOptions } from '../render/citations.ts'
+import { listStyles } from '../services/userStyles.ts'
 import type { Shell } from '../shell.ts'
 import { ABSTRACT_FIELD, ANNOTATION_FIELD, readAbstract, readAnnotation } from '../store/noteFields.ts'
 import type { ScriptRun } from './scriptRuns.ts'
@@ -155,7 +156,7 @@ export function scriptCalls({ desktop, store, windows }: Shell, run: ScriptRun) 
     version: () => desktop.version,
     activeDocument: () => run.documentId,
     documents: () => windows.documents(),
-    citationStyles: () => CITATION_STYLES.map(({ id }) => id),
+    citationStyles: () => listStyles().map(({ id }) => id),
     readText: (path: string) => readFileSync(path, 'utf8'),
     writeText: (path: string, text: string) => writeFileSync(path, text),
     exists: (path: string) => existsSync(path),

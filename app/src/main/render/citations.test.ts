@@ -10,7 +10,7 @@ import {
   renderBibliography,
   renderCite,
 } from './citations.ts'
-import { cslStyles, type CslItem } from './csl.ts'
+import { addStyle, type CslItem } from './csl.ts'
 import { renderNotes } from './notes.ts'
 import { htmlToRtf, wrapRtf } from './rtf.ts'
 import { htmlToPlain } from '../exportCommands.ts'
@@ -98,7 +98,7 @@ test('a style that is registered anew is used from then on', () => {
   const style = (word: string) =>
     `<style xmlns="http://purl.org/net/xbiblio/csl" version="1.0" class="in-text"><info/><citation><layout><text value="${word}"/></layout></citation></style>`
   for (const word of ['old', 'new']) {
-    cslStyles().add('own', style(word))
+    addStyle('own', style(word))
     expect(cslCitation([works.get('a')!], 'own')).toBe(word)
   }
   expect(cslCitation([works.get('a')!], 'gone')).toBe('(Smith & Doe, 2020)')

@@ -49,7 +49,7 @@ interface Engine {
   updateItems(ids: string[], unsorted?: boolean): void
   makeBibliography(
     part?: { page_start: true | string; page_length: number } | { include: { field: 'id'; value: string }[] },
-  ): [{ done?: boolean; entry_ids: string[][] }, string[]]
+  ): [{ done?: boolean; entry_ids: string[][] }, string[]] | false // by a style that has none
   /** At position 0 stands what was not cited before. */
   makeCitationCluster(works: { id: string; position: 0 }[]): string
 }
@@ -63,7 +63,6 @@ interface NameOutput {
 interface Register {
   has(name: string): boolean
   get(name: string): string
-  add(name: string, xml: string): void
 }
 
 interface Processor {
@@ -106,13 +105,17 @@ function leaveOutOthers(output: NameOutput): void {
   }
 }
 
-/** The styles by their ids, each as the text of its CSL file. */
-export const cslStyles = (): Register => processor().styles
+/** Users' styles by their ids, each as the text of its CSL file. They are kept here, for the processor loads slowly. */
+const addedStyles = new Map<string, string>()
+
+/** Adds a style, or puts it in the place of the one that has the id. */
+export const addStyle = (styleId: string, style: string): void => void addedStyles.set(styleId, style)
 
 /** The text of the style; that of "apa" when there is no such style. */
 export function styleText(styleId: string): string {
-  const styles = cslStyles()
-  return styles.get(styles.has(styleId) ? styleId : 'apa')
+  const { styles } = processor()
+  const known = addedStyles.has(styleId) || styles.has(styleId) ? styleId : 'apa'
+  return addedStyles.get(known) ?? styles.get(known)
 }
 
 const LOCALE = 'en-US'
@@ -186,9 +189,8 @@ const engines = new Map<string, { engine: Engine; works?: readonly CslItem[] | u
  * The style's engine with the works, which it knows by their places in the list: ids reach its HTML unescaped. The
  * citations of a note come one by one from the same works, so these stay in it until others are asked for.
  */
-function engineWith(works: readonly CslItem[], styleId: string, format: Format, inGivenOrder = false): Engine {
+function engineWith(works: readonly CslItem[], style: string, format: Format, inGivenOrder = false): Engine {
   const { Engine, locales } = processor()
-  const style = styleText(styleId)
   let held = engines.get(style)
   if (!held) {
     const retrieveLocale = (name: string) => locales.get(locales.has(name) ? name : LOCALE)
@@ -209,7 +211,7 @@ function engineWith(works: readonly CslItem[], styleId: string, format: Format, 
 }
 
 /** Builds the style's engine ahead of the first citation: that takes up to a second. */
-export const prepareStyle = (styleId: string): void => void engineWith([], styleId, 'html')
+export const prepareStyle = (styleId: string): void => void engineWith([], styleText(styleId), 'html')
 
 /** Some styles set a reference's number and its text as two blocks side by side. They make one line here. */
 const inOneLine = (reference: string): string =>
@@ -232,8 +234,8 @@ export function bibliography(
     .filter(saysSomething)
     .map(item => ({ field: 'id' as const, value: String(among.indexOf(item)) }))
   if (!include.length) return ''
-  const engine = engineWith(among, styleId, format)
-  const [, some] = engine.makeBibliography(include.length < among.length ? { include } : undefined)
+  const engine = engineWith(among, styleText(styleId), format)
+  const [, some = []] = engine.makeBibliography(include.length < among.length ? { include } : undefined) || []
   return some.map(inOneLine).join('')
 }
 
@@ -244,9 +246,16 @@ export const citation = (
   format: Format,
   among: readonly CslItem[] = items,
 ): string =>
-  engineWith(among, styleId, format).makeCitationCluster(
+  engineWith(among, styleText(styleId), format).makeCitationCluster(
     items.map(item => ({ id: String(among.indexOf(item)), position: 0 })),
   )
+
+/** Fails when no references can be made with the text of a style. */
+export function tryStyle(style: string): void {
+  const work: CslItem = { id: 'x', type: 'article-journal', title: 'x' }
+  const made = engineWith([work], style, 'text').makeBibliography()
+  if (!made || !made[1].length) throw new Error('it makes no bibliography.')
+}
 
 const PAGE = 50
 
@@ -261,11 +270,12 @@ export function* references(items: CslItem[], styleId: string): Generator<string
     return
   }
   // Alone, every reference would be number 1.
-  const engine = engineWith(works, styleId, 'html', true)
+  const engine = engineWith(works, styleText(styleId), 'html', true)
   let last: true | string = true
   for (let left = works.length; left > 0; left -= PAGE) {
-    const [page, some] = engine.makeBibliography({ page_start: last, page_length: PAGE })
-    last = page.entry_ids.at(-1)![0]!
-    yield some.map(inOneLine)
+    const made = engine.makeBibliography({ page_start: last, page_length: PAGE })
+    if (!made) return
+    last = made[0].entry_ids.at(-1)![0]!
+    yield made[1].map(inOneLine)
   }
 }

@@ -1,4 +1,4 @@
-import { cslStyles, references, type CslItem } from '../render/csl.ts'
+import { addStyle, references, type CslItem } from '../render/csl.ts'
 import { answerQuestions } from './worker.ts'
 
 /** The style comes with its text, for users' styles are registered in the main thread only. */
@@ -9,6 +9,6 @@ export interface ReferencesTask {
 }
 
 answerQuestions<ReferencesTask, void, string[]>(({ items, styleId, style }, tell) => {
-  cslStyles().add(styleId, style)
+  addStyle(styleId, style)
   for (const some of references(items, styleId)) tell(some)
 })

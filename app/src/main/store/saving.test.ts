@@ -14,7 +14,7 @@ import {
 } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { afterEach, beforeEach, expect, test } from 'vitest'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { DocumentStore } from './documentStore.ts'
 import { setAttachment } from './entryFiles.ts'
 import { snapshot } from './undo.ts'
@@ -202,7 +202,7 @@ test('a process that is killed while it saves leaves a whole file', async () => 
     stdio: ['ignore', 'pipe', 'inherit'],
   })
   await new Promise(resolve => child.stdout.once('data', resolve))
-  await new Promise(resolve => setTimeout(resolve, 100))
+  await vi.waitFor(() => statSync(`${path}.bak`), 20_000) // it saves for good
   child.kill('SIGKILL')
   await new Promise(resolve => child.once('exit', resolve))
   for (const file of [path, `${path}.bak`]) expect(readFileSync(file, 'latin1')).toMatch(/^(a{3000000}|b{3000000})$/)

@@ -8,6 +8,7 @@ import type { TextKey } from '#core/shared/i18n.ts'
 import { Icon, type IconName } from '../parts/icons.tsx'
 import { runCommand } from './menuCommands.ts'
 import { AnnotationBody, ViewPane } from '../entry/panes.tsx'
+import { TexPreviewPane } from '../entry/TexPreview.tsx'
 import { shownThemeIsDark, useStore, useStoreApi, useT, visibleRows } from '../state/store.ts'
 
 const clamp = (value: number, low: number, high: number) => Math.min(Math.max(value, low), high)
@@ -340,23 +341,23 @@ export function BottomPanel() {
   const setLayout = useStore(state => state.setLayout)
   const height = useStore(state => state.settings.layout.bottomPanelHeight)
   const content = useStore(state => state.settings.layout.bottomPaneContent)
-  const tabbed = content === 'tabbed'
   return (
     <section className="tq-bottompanel" style={{ height }}>
       <div className="tq-panebar">
         <PaneSwitch
           label={t('panel.content')}
-          value={tabbed ? 'tabbed' : 'annotation'}
+          value={content}
           options={[
             ['annotation', t('panel.annotation')],
             ['tabbed', t('panel.tabbed')],
+            ['texPreview', t('panel.texPreview')],
           ]}
           onChange={bottomPaneContent => setLayout({ bottomPaneContent })}
         />
         <span className="tq-gap" />
         <HideButton label={t('panel.hideBottom')} onClick={() => setLayout({ bottomPanelVisible: false })} />
       </div>
-      <AnnotationBody tabbed={tabbed} />
+      {content === 'texPreview' ? <TexPreviewPane /> : <AnnotationBody tabbed={content === 'tabbed'} />}
     </section>
   )
 }

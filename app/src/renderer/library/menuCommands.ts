@@ -47,6 +47,9 @@ async function citationText({ state, bridge }: CommandContext, itemId: string): 
   return html ? htmlToText(html) : ''
 }
 
+const showTexPreview = ({ setLayout }: StoreRecord) =>
+  setLayout({ bottomPanelVisible: true, bottomPaneContent: 'texPreview' })
+
 type Deed = (context: CommandContext) => unknown
 
 const DEEDS: Record<Exclude<MenuCommand, DialogCommand | UnbuiltCommand>, Deed> = {
@@ -79,6 +82,8 @@ const DEEDS: Record<Exclude<MenuCommand, DialogCommand | UnbuiltCommand>, Deed> 
   sidePaneDetails: ({ state }) => state.setLayout({ rightPaneVisible: true, rightPaneContent: 'details' }),
   bottomPaneAnnotation: ({ state }) => state.setLayout({ bottomPanelVisible: true, bottomPaneContent: 'annotation' }),
   bottomPaneTabbed: ({ state }) => state.setLayout({ bottomPanelVisible: true, bottomPaneContent: 'tabbed' }),
+  texPreview: ({ state }) => showTexPreview(state),
+  bottomPaneTexPreview: ({ state }) => showTexPreview(state),
   toggleTheme: ({ state }) => state.saveSettings({ theme: shownThemeIsDark(state.settings.theme) ? 'light' : 'dark' }),
   copyCiteKey: ({ state }) => copy(selectedCiteKey(state)),
   copyCite: ({ state }) => {

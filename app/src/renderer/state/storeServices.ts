@@ -316,8 +316,8 @@ export function serviceActions({ bridge, get, set, attempt }: ActionTools): Serv
     installCitationStyle: () =>
       attempt(async () => {
         const { error, style } = await bridge.installCitationStyle({})
-        if (error) set({ error })
-        else if (style) await get().loadCitationStyles()
+        if (error || style) set({ error })
+        if (style) await get().loadCitationStyles()
       }, undefined),
 
     removeCitationStyle: id =>

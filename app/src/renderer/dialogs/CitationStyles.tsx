@@ -1,0 +1,42 @@
+// The user's own citation styles, as a group of the preferences: install one from a file, remove one.
+
+import { Icon } from '../parts/icons.tsx'
+import { useStore, useT } from '../state/store.ts'
+
+export function CitationStyles() {
+  const t = useT()
+  const styles = useStore(state => state.citationStyles).filter(({ custom }) => custom)
+  const install = useStore(state => state.installCitationStyle)
+  const remove = useStore(state => state.removeCitationStyle)
+  return (
+    <>
+      <h2>{t('prefs.manageStyles')}</h2>
+      {styles.length ? (
+        <ul className="tq-listbox">
+          {styles.map(({ id, label }) => (
+            <li key={id} className="tq-row">
+              <span className="tq-gap tq-cut">{label}</span>
+              <button
+                className="tq-btn tq-btn--quiet tq-btn--icon tq-btn--small"
+                title={t('prefs.removeStyle')}
+                aria-label={t('prefs.removeStyle')}
+                // The next row moves under the pointer of a double click.
+                onClick={({ detail }) => detail > 1 || void remove(id)}
+              >
+                <Icon name="close" />
+              </button>
+            </li>
+          ))}
+        </ul>
+      ) : (
+        <p className="tq-prefs__hint">{t('prefs.noCustomStyles')}</p>
+      )}
+      <div className="tq-formrow">
+        <button className="tq-btn" title={t('prefs.installStyleTitle')} onClick={() => void install()}>
+          {t('prefs.installStyle')}
+        </button>
+      </div>
+      <p className="tq-prefs__hint">{t('prefs.installStyleHint')}</p>
+    </>
+  )
+}
