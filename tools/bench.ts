@@ -150,6 +150,31 @@ for (const color of ['Red', 'Green', 'Blue', 'Yellow', 'Purple']) {
 }
 row('edit in a page to the new row', edits.sort((a, b) => a - b)[2]!, 150)
 
+/** Presses a key in the table or clicks on an element, and answers when the window has so many rows. */
+const timeTo = (rows: number, act: { key: string; ctrlKey?: boolean } | { click: string }) =>
+  page.evaluate(
+    async ({ rows, act }) => {
+      const start = performance.now()
+      if ('click' in act) document.querySelector<HTMLElement>(act.click)!.click()
+      else document.activeElement!.dispatchEvent(new KeyboardEvent('keydown', { ...act, bubbles: true }))
+      const count = new RegExp(`\\b${rows} rows`)
+      while (!count.test(document.querySelector('.tq-footer')!.textContent)) await new Promise(requestAnimationFrame)
+      return performance.now() - start
+    },
+    { rows, act },
+  )
+const line = (index: number) => page.locator(`.tq-tr[style*="top: ${index * 28}px"]`)
+await line(0).click()
+await timeTo(ENTRIES - 1, { key: 'Delete' })
+row('first undo to the new rows', await timeTo(ENTRIES, { key: 'z', ctrlKey: true }), 100)
+await line(0).click()
+await page.locator('.tq-table__body').evaluate(body => body.scrollTo(0, 999 * 28))
+await line(999).click({ modifiers: ['Shift'] })
+row('delete 1,000 entries to the new rows', await timeTo(ENTRIES - 1000, { key: 'Delete' }), 100)
+await page.getByRole('treeitem', { name: 'Keywords' }).getByRole('button').click()
+await page.getByRole('treeitem', { name: 'adaptive' }).click()
+await page.getByText('adaptive: ').waitFor()
+row('back to Library', await timeTo(ENTRIES - 1000, { click: '[role=treeitem]' }), 100)
 const code = `for (const entry of quireworks.activeDocument.entries().slice(0, 10_000))
   entry.setField('Note', ['Author', 'Title', 'Year'].map(name => entry.field(name)).join())`
 const scripted = await page.evaluate(

@@ -55,6 +55,24 @@ test('only what the user changed is written', async () => {
   expect(text).not.toContain('{7}')
 })
 
+test('a new entry is written from its first field on, and its rows stay where they are', async () => {
+  const library = await openLibrary(program, '@misc{k, title = {T}}')
+  const page = await program.nextPage(() => library.page.keyboard.press('Control+n'))
+  const names = () => page.locator('.tq-form > section .tq-field__name').allTextContents()
+  await expect.poll(() => page.evaluate(() => document.activeElement?.ariaLabel)).toBe('Author')
+  const before = await names()
+  await page.keyboard.type('Doe, Jane')
+  for (let tabs = 0; tabs < 4; tabs++) await page.keyboard.press('Tab')
+  await page.keyboard.type('13')
+  await page.getByLabel('Title', { exact: true }).fill('Long enough '.repeat(9))
+  await page.getByLabel('Journal', { exact: true }).click()
+  await page.keyboard.type('J')
+  await page.keyboard.press('Enter')
+  const text = await saved(library, 'journal = {J}')
+  expect(text).toContain('volume = {13}')
+  expect(await names()).toEqual(before)
+})
+
 test('a new field gets a name that BibTeX reads', async () => {
   const library = await openLibrary(program, '@misc{k, title = {T}}')
   const page = await editEntry(library, 'k')

@@ -125,6 +125,32 @@ test('a label chosen on a fresh copy is the copy’s', async () => {
   expect(await row('k1').getAttribute('style')).not.toContain('52, 199, 89')
 })
 
+test('each key acts on what the keys before it have left', async () => {
+  const { page, row } = await openLibrary(program, FIVE)
+  await row('k2').click()
+  for (const key of ['Control+Shift+D', 'Delete', 'Delete', 'Delete', 'Control+z', 'ArrowDown']) {
+    await page.keyboard.press(key)
+  }
+  await expect.poll(() => selected(page)).toEqual(['k5'])
+  expect(await keys(page)).toEqual(['k1', 'k2', 'k4', 'k5'])
+  await page.keyboard.press('Delete')
+  await expect.poll(() => selected(page)).toEqual(['k4'])
+})
+
+test('in the table, Edit > Select All and Delete mean its entries', async () => {
+  const { page, row } = await openLibrary(program, FIVE)
+  const choose = async (name: string) => {
+    await page.getByRole('menuitem', { name: 'Edit', exact: true }).click()
+    await page.getByRole('menuitem', { name, exact: true }).click()
+  }
+  await row('k2').click()
+  await choose('Delete')
+  await expect.poll(() => keys(page)).toEqual(['k1', 'k3', 'k4', 'k5'])
+  await group(page, 'Library').focus()
+  await choose('Select All Ctrl+A')
+  await expect.poll(() => selected(page)).toEqual(['k1', 'k3', 'k4', 'k5'])
+})
+
 test('headers sort, by mouse and by keyboard', async () => {
   const { page } = await openLibrary(program, FIVE)
   const header = (name: string) => page.getByRole('columnheader', { name }).locator('.tq-th__label')

@@ -31,6 +31,9 @@ export function tmrlFileKey(itemId: string, fieldName: string): string {
   return `${itemId}\0${fieldName.toLowerCase()}`
 }
 
+/** The id of the entry that such a key is for. */
+export const tmrlFileOwner = (key: string): string => key.slice(0, key.indexOf('\0'))
+
 export function relativePathOf(plist: TmrlFilePlist): string | undefined {
   const path: unknown = plist?.relativePath
   return typeof path === 'string' ? path : undefined

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { parse } from '../bibtex/read.ts'
 import { plistInteger } from '../bibtex/plist.ts'
 import type { GroupDict } from '../bibtex/plist.ts'
-import { buildCategoryGroups, buildGroupFromDict, dictsOf } from './groups.ts'
+import { authorGroupId, buildCategoryGroups, buildGroupFromDict, dictsOf } from './groups.ts'
 
 const { items } = parse('@misc{a1, year = 2001} @misc{B2, title = {X}} @misc{c3, year = 2001, title = {x}}')
 
@@ -54,8 +54,12 @@ test('authors and keywords are groups, however they are written', () => {
     ['category', 'Äpfel', 1, 'doc-1:cat:keywords'],
     ['category', 'vision: new', 1, 'doc-1:cat:keywords'],
   ])
-  expect(nodes.at(-1)?.id).toBe('doc-1:cat:keywords:2')
   expect(nodes.map(({ storedName }) => storedName).filter(Boolean)).toEqual(['{Bosch GmbH}'])
-  expect(members.get('doc-1:cat:authors:2')).toEqual(new Set([first, second, third]))
+  expect(members.get(authorGroupId('doc-1', 'M{\\"u}ller, José'))).toEqual(new Set([first, second, third]))
+  const ids = new Set(nodes.map(({ id }) => id))
+  library.items.pop()
+  library.items[0]!.setField('keywords', 'AI, Aardvark')
+  const fresh = buildCategoryGroups(library, 'doc-1').nodes.filter(({ id }) => !ids.has(id))
+  expect(fresh.map(({ name }) => name)).toEqual(['Aardvark'])
   expect(buildCategoryGroups({ items: [] }, 'doc-1').nodes).toEqual([])
 })

@@ -5,6 +5,7 @@ import { isPlistInteger } from '../bibtex/plist.ts'
 import type { GroupDict, GroupKind, PlistValue } from '../bibtex/plist.ts'
 import type { BibItem } from '../model/item.ts'
 import { splitList } from '../model/lists.ts'
+import { makeAuthor } from '../names/person.ts'
 import type { PersonName } from '../names/person.ts'
 import type { ConditionSpec, GroupNode } from '../shared/contract.ts'
 import { toDisplay } from '../tex/display.ts'
@@ -113,7 +114,8 @@ export interface CategoryGroups {
 }
 
 /**
- * The authors and keywords of the library, each with its entries. A caller that asks after every change may keep what
+ * The authors and keywords of the library, each with its entries, under ids that come from their names: a window that
+ * shows one goes on showing it, whatever comes and goes beside it. A caller that asks after every change may keep what
  * `categoriesOfItem` answers.
  */
 export function buildCategoryGroups(
@@ -123,7 +125,7 @@ export function buildCategoryGroups(
 ): CategoryGroups {
   const named = items.map(item => ({ id: item.id, ...categoriesOf(item) }))
   const sections = [
-    ...section(`${documentId}:cat:authors`, 'Authors', 'author', named, item => item.authors),
+    ...section(authorsId(documentId), 'Authors', 'author', named, item => item.authors),
     ...section(`${documentId}:cat:keywords`, 'Keywords', 'category', named, item => item.keywords),
   ]
   const idsOf = new Map(sections.map(({ node, itemIds }) => [node.id, itemIds]))
@@ -137,6 +139,12 @@ export function buildCategoryGroups(
     },
   }
 }
+
+const authorsId = (documentId: string) => `${documentId}:cat:authors`
+
+/** The id of the group that an author has or would have, whatever form the name is written in. */
+export const authorGroupId = (documentId: string, name: string): string =>
+  `${authorsId(documentId)}:${categoryOfPerson(makeAuthor(name)).key}`
 
 interface Categories {
   authors: Category[]
@@ -200,11 +208,11 @@ function section(
     }
   }
   if (!all.length) return []
-  const sorted = [...groups.values()].sort((a, b) => collator.compare(a.name, b.name))
+  const sorted = [...groups].sort(([, a], [, b]) => collator.compare(a.name, b.name))
   return [
     { node: { id, kind: 'category', name: title, count: all.length }, itemIds: all },
-    ...sorted.map(({ itemIds, ...names }, position) => ({
-      node: { id: `${id}:${position}`, kind, ...names, count: itemIds.length, parentId: id },
+    ...sorted.map(([key, { itemIds, ...names }]) => ({
+      node: { id: `${id}:${key}`, kind, ...names, count: itemIds.length, parentId: id },
       itemIds,
     })),
   ]

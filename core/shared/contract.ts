@@ -549,7 +549,11 @@ export const OPERATIONS = {
   batchEdit: changes<OnItems & { op: BatchOp }, BatchOutcome>(),
   setColor: changes<OnItems & { colorIndex: number | null }, BatchOutcome>(),
   groupEdit: changes<InDocument & { command: GroupCommand }, GroupEditOutcome>(),
-  renameAuthor: changes<InDocument & { oldName: string; newName: string }, { changed: number; dirty: boolean }>(),
+  /** `groupId` is that of the new name among the authors. */
+  renameAuthor: changes<
+    InDocument & { oldName: string; newName: string },
+    { changed: number; dirty: boolean; groupId: string }
+  >(),
   findReplace: changes<FindReplaceRequest, FindReplaceResult>(),
   findDuplicates: asks<InDocument, { groups: DuplicateGroup[]; total: number }>(),
 

@@ -23,12 +23,18 @@ const COLUMNS = Object.keys(MEMBERS) as (keyof PublicationRow)[]
 /** What the main process remembers for one page. */
 export class SentRows {
   #numbers = new Map<PublicationRow, number>()
+  /** Rows of the longest list since the last reset: a small group between two looks at the library forgets nothing. */
+  #most = 0
 
   /** `known` is how many rows the page has: fewer than were sent after it was loaded again. */
   pack({ rows, total }: PublicationList, known: number): RowDelivery {
     // Rows that are gone are forgotten when they are the most.
-    const reset = known !== this.#numbers.size || known > 2 * rows.length + 1000
-    if (reset) this.#numbers = new Map()
+    this.#most = Math.max(this.#most, rows.length)
+    const reset = known !== this.#numbers.size || known > 2 * this.#most + 1000
+    if (reset) {
+      this.#numbers = new Map()
+      this.#most = rows.length
+    }
     const order = new Uint32Array(rows.length)
     const fresh: PublicationRow[] = []
     rows.forEach((row, index) => {

@@ -119,7 +119,8 @@ export type MenuItem =
       offInDialogs?: boolean
       mark?: 'check' | 'radio'
       on?: boolean
-      click: () => void
+      /** The user's keys wait for the promise that it may answer. */
+      click: () => unknown
     }
 export type Role =
   | 'about'

@@ -100,6 +100,24 @@ test('a text field keeps its own undo, an editor its search; elsewhere the keys 
   await expect.poll(() => chosen).toEqual([7, 7, 4])
 })
 
+test('the key of an item that is off does nothing, and keys wait for what the page is doing', async () => {
+  await page.evaluate(`{
+    globalThis.heard = []
+    addEventListener('keydown', event => heard.push(event.key), true)
+    document.documentElement.dataset.busy = ''
+  }`)
+  await page.locator('#other').focus()
+  for (const key of ['Control+p', 'a', 'Control+s', 'b']) await page.keyboard.press(key)
+  expect(await page.evaluate('heard')).toEqual(['Control', 'Control'])
+  await page.evaluate(`{
+    field.focus()
+    delete document.documentElement.dataset.busy
+  }`)
+  await expect.poll(() => page.locator('#field').inputValue()).toBe('ab')
+  expect(chosen).toEqual([1])
+  expect(await page.evaluate('heard')).toEqual(['Control', 'Control', 'a', 'b'])
+})
+
 test('a box answers Enter with its default button and Escape with its cancel button, and holds the keyboard', async () => {
   await page.locator('#field').focus()
   const box = {

@@ -16,7 +16,7 @@ export interface MenuActions {
 interface Standard {
   label: string
   shortcut?: string
-  /** The browser does it on that key by itself, so the key stays with the page. */
+  /** The key stays with the page, and what the page doesn't take the browser does by itself. */
   text?: boolean
   act: (window: LayerWindow | undefined) => void
 }
@@ -24,8 +24,10 @@ interface Standard {
 const mac = process.platform === 'darwin'
 
 const edits = (command: string) => (window?: LayerWindow) => window?.press({ commands: [command] })
+const pressed = (key: string, code: number) => ({ key, windowsVirtualKeyCode: code, nativeVirtualKeyCode: code })
+const held = { modifiers: mac ? 4 : 2 }
 const presses = (key: string, code: number) => (window?: LayerWindow) =>
-  window?.press({ key, windowsVirtualKeyCode: code, nativeVirtualKeyCode: code, modifiers: mac ? 4 : 2 })
+  window?.press({ ...pressed(key, code), ...held })
 
 /** Hiding a program and its services menu belong to macOS's own menu bar: here they are left out. */
 const standardItems = (actions: MenuActions): Partial<Record<Role, Standard>> => ({
@@ -36,8 +38,18 @@ const standardItems = (actions: MenuActions): Partial<Record<Role, Standard>> =>
   copy: { label: 'Copy', shortcut: 'Mod+C', text: true, act: edits('copy') },
   paste: { label: 'Paste', shortcut: 'Mod+V', text: true, act: edits('paste') },
   pastePlain: { label: 'Paste and Match Style', text: true, act: edits('pasteAndMatchStyle') },
-  delete: { label: 'Delete', text: true, act: edits('delete') },
-  selectAll: { label: 'Select All', shortcut: 'Mod+A', text: true, act: edits('selectAll') },
+  // Outside text these two mean what the page takes their keys for.
+  delete: {
+    label: 'Delete',
+    text: true,
+    act: window => window?.press({ ...pressed('Delete', 46), commands: ['delete'] }),
+  },
+  selectAll: {
+    label: 'Select All',
+    shortcut: 'Mod+A',
+    text: true,
+    act: window => window?.press({ ...pressed('a', 65), ...held, commands: ['selectAll'] }),
+  },
   zoomReset: { label: 'Actual Size', shortcut: 'Mod+0', text: true, act: presses('0', 48) },
   zoomIn: { label: 'Zoom In', shortcut: 'Mod++', text: true, act: presses('+', 187) },
   zoomOut: { label: 'Zoom Out', shortcut: 'Mod+-', text: true, act: presses('-', 189) },
@@ -69,7 +81,7 @@ export function drawnMenu(bar: MenuItem[], actions: MenuActions): { bar: DrawnMe
   for (const id of clicks.keys()) if (id <= last - KEPT) clicks.delete(id)
   const standard = standardItems(actions)
 
-  function command(item: Omit<Extract<DrawnMenuItem, { id: number }>, 'id'>, click: () => void): DrawnMenuItem {
+  function command(item: Omit<Extract<DrawnMenuItem, { id: number }>, 'id'>, click: () => unknown): DrawnMenuItem {
     clicks.set(++last, click)
     return { ...item, id: last }
   }

@@ -309,12 +309,15 @@ export class LayerWindow implements DesktopWindow, Asker {
     if (!this.#page.isOpen) return
     const before = new Set(this.#page.calls)
     try {
-      await this.#page.evaluate(`{
+      const edits = await this.#page.evaluate<boolean>(`(() => {
         let at = document.activeElement
         while (at?.shadowRoot?.activeElement) at = at.shadowRoot.activeElement
-        at?.blur()
-        at?.focus()
-      }`)
+        if (!at?.matches('input, textarea, select, [contenteditable]')) return false
+        at.blur()
+        at.focus()
+        return true
+      })()`)
+      if (!edits) return
       await this.#page.evaluate('0') // by now the page has sent what the blur made it send
     } catch (error) {
       if (!(error instanceof PageGone)) throw error

@@ -25,10 +25,13 @@ export function afterReplacement(shell: Shell, documentId: string): void {
   showChange(shell, documentId, shell.windows.windowForDoc(documentId))
 }
 
-/** Goes one step back or forward in the focused document. */
-export function step(shell: Shell, direction: 'undo' | 'redo'): void {
-  const documentId = shell.windows.focusedDocId()
-  if (documentId && shell.store[direction](documentId)) afterReplacement(shell, documentId)
+/** Goes one step back or forward in the focused document. What is being typed there counts as its last change. */
+export async function step(shell: Shell, direction: 'undo' | 'redo'): Promise<void> {
+  const { store, windows } = shell
+  const documentId = windows.focusedDocId()
+  if (!documentId) return
+  await windows.commitEdits(documentId)
+  if (store[direction](documentId)) showChange(shell, documentId)
 }
 
 /** Call it after what a link or a request of the bridge changed: no other window is told. */

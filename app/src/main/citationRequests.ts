@@ -2,8 +2,8 @@
 
 import { htmlToPlain } from './exportCommands.ts'
 import { orError, type Handlers } from './handlers.ts'
-import { formatCitation } from './render/citations.ts'
 import { htmlToRtf, wrapRtf } from './render/rtf.ts'
+import { citeEntry } from './services/citation.ts'
 import { installCslFile, listStyles, removeCslStyle } from './services/userStyles.ts'
 import { getSettings } from './settings.ts'
 import type { Shell } from './shell.ts'
@@ -11,17 +11,17 @@ import { t } from './texts.ts'
 
 export function citationRequests({ desktop, store, windows }: Shell) {
   const citation = (documentId: string, itemId: string, styleId: string, autolink: boolean) =>
-    formatCitation(store.cslItemFor(documentId, itemId), styleId, autolink)
+    citeEntry(store.cslItemFor(documentId, itemId), styleId, autolink)
 
   return {
     formatCitation: ({ documentId, itemId, styleId }) =>
-      orError({ styleId, html: '' }, () => ({
+      orError({ styleId, html: '' }, async () => ({
         styleId,
-        html: citation(documentId, itemId, styleId, getSettings().citationAutolink),
+        html: await citation(documentId, itemId, styleId, getSettings().citationAutolink),
       })),
     copyRtf: ({ documentId, itemId, styleId }) =>
       orError({ ok: false }, async () => {
-        const html = citation(documentId, itemId, styleId, false)
+        const html = await citation(documentId, itemId, styleId, false)
         await desktop.copy({ text: htmlToPlain(html), rtf: wrapRtf([htmlToRtf(html)]) })
         return { ok: true }
       }),

@@ -1,10 +1,11 @@
 // Lists, details and edits of entries: the document store answers them as they come.
 
+import { authorGroupId } from '#core/groups/groups.ts'
 import { SentRows } from '#core/shared/rows.ts'
 import type { DesktopWindow } from '../desktop/desktop.ts'
 import type { Handlers } from './handlers.ts'
-import { prepareStyle } from './render/csl.ts'
 import { renderMultiPanels } from './render/panels.ts'
+import { prepareCitations } from './services/citation.ts'
 import { getSettings } from './settings.ts'
 import { report, type Shell } from './shell.ts'
 import { t } from './texts.ts'
@@ -19,9 +20,9 @@ export function entryRequests(shell: Shell) {
   const { store, windows } = shell
   const sentRows = new WeakMap<DesktopWindow, SentRows>()
   let prepared = false
-  /** Selecting an entry cites it, and the first citation takes long: it is got ready while the page draws its first rows. */
-  const prepareCitations = () => {
-    if (!prepared) setTimeout(() => prepareStyle(getSettings().defaultCiteStyle), FIRST_ROWS_MS).unref()
+  /** Selecting an entry cites it, and the first citation takes long: it is got ready once the page has its first rows. */
+  const prepareFirst = () => {
+    if (!prepared) setTimeout(() => prepareCitations(getSettings().defaultCiteStyle), FIRST_ROWS_MS).unref()
     prepared = true
   }
 
@@ -29,7 +30,7 @@ export function entryRequests(shell: Shell) {
     listPublications: ({ known, ...query }, from) => {
       const sent = sentRows.get(from) ?? new SentRows()
       sentRows.set(from, sent)
-      prepareCitations()
+      prepareFirst()
       return sent.pack(store.listPublications(query), known)
     },
     listGroups: request => store.listGroups(request),
@@ -61,7 +62,10 @@ export function entryRequests(shell: Shell) {
     batchEdit: ({ documentId, itemIds, op }) => store.batchEdit(documentId, itemIds, op),
     setColor: ({ documentId, itemIds, colorIndex }) => store.setItemColor(documentId, itemIds, colorIndex),
     groupEdit: request => store.groupEdit(request),
-    renameAuthor: ({ documentId, oldName, newName }) => store.renameAuthor(documentId, oldName, newName),
+    renameAuthor: ({ documentId, oldName, newName }) => ({
+      ...store.renameAuthor(documentId, oldName, newName),
+      groupId: authorGroupId(documentId, newName),
+    }),
     findReplace: request => store.findReplace(request),
     findDuplicates: ({ documentId }) => store.findDuplicates(documentId),
     pasteEntries: ({ documentId, text }) => store.importBibtexText(documentId, text),

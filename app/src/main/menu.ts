@@ -59,6 +59,17 @@ export function menuBar(shell: Shell): MenuItem[] {
       void (async () => run())().catch((failure: unknown) => reportFailure(shell, label, failure))
     },
   })
+  /** An item of the history: the keys that follow wait for its step. */
+  const history = (
+    name: string,
+    direction: 'undo' | 'redo',
+    shortcut: string,
+    enabled: boolean,
+    label = '',
+  ): MenuItem => {
+    const click = () => step(shell, direction).catch((failure: unknown) => reportFailure(shell, name, failure))
+    return { label: label ? `${name} ${label}` : name, shortcut, enabled, offInDialogs: true, click }
+  }
   const missing = (label: TextKey, shortcut?: string) => action(t(label), () => {}, shortcut, false)
 
   const preferences = missing('menu.preferences', 'Mod+,')
@@ -103,10 +114,9 @@ export function menuBar(shell: Shell): MenuItem[] {
     ...(mac ? roles('close') : [preferences, SEPARATOR, ...roles('quit')]),
   ]
 
-  const stepLabel = (name: string, label = '') => (label ? `${name} ${label}` : name)
   const edit: MenuItem[] = [
-    action(stepLabel('Undo', undo.undoLabel), () => step(shell, 'undo'), 'Mod+Z', undo.canUndo),
-    action(stepLabel('Redo', undo.redoLabel), () => step(shell, 'redo'), 'Mod+Shift+Z', undo.canRedo),
+    history('Undo', 'undo', 'Mod+Z', undo.canUndo, undo.undoLabel),
+    history('Redo', 'redo', 'Mod+Shift+Z', undo.canRedo, undo.redoLabel),
     SEPARATOR,
     ...roles('cut', 'copy', 'paste', 'pastePlain', 'delete', 'selectAll'),
     command('selectIncomplete'),

@@ -274,14 +274,18 @@ test('a change reaches the other windows and the menu before it is answered; a f
   expect(editMenu()[0]).toMatch(/^Undo ./)
 })
 
-test('undo shows the document anew and tells its editor windows', async () => {
-  const { window, documentId, itemId } = await runEdited()
+test('undo takes what is being typed as the last change, and tells every window', async () => {
+  const { window, store, documentId, itemId } = await runEdited()
   await ask(window, 'openEditor', { documentId, itemId })
   const editor = desktop.focused()!
+  editor.onCommit = async () => {
+    await retitle(editor, documentId, itemId, 'Typed')
+  }
   desktop.choose('Edit', editMenu()[0]!)
-  expect(noticesOf(window, 'documentOpened')).toHaveLength(2)
-  expect(noticesOf(editor, 'documentChanged')).toMatchObject([{ documentId }])
-  expect(editMenu()[0]).toMatch(/^Redo ./)
+  await vi.waitFor(() => expect(noticesOf(editor, 'documentChanged')).toMatchObject([{ documentId }]))
+  expect(store.fieldValue(documentId, itemId, 'Title')).toBe('New')
+  expect(noticesOf(window, 'documentChanged')).toHaveLength(2)
+  expect(editMenu()[1]).toMatch(/^Redo ./)
 })
 
 test('a page that is loaded anew gets its library again', async () => {

@@ -61,8 +61,9 @@ export function drawDesktop(ask: Ask, options: DrawnOptions): Drawn {
 
   const modals = modalStack(root)
   const message: Drawn['message'] = box => showMessage(modals, box)
-  const menu = menuBar(root, mac, id => void ask('menu', { id }))
-  guardKeys(menu, modals, mac)
+  const keys = heldKeys()
+  const menu = menuBar(root, mac, id => keys.after(ask('menu', { id })))
+  guardKeys(menu, modals, keys, mac)
 
   return {
     setMenu: bar => menu.set(bar),
@@ -188,7 +189,63 @@ function isOn(item: Command | DrawnMenu) {
   return item.enabled !== false
 }
 
-function guardKeys(menu: MenuBar, modals: Modals, mac: boolean) {
+interface HeldKeys {
+  /** Holds back the keys that follow until this has settled. */
+  after(work: Promise<unknown>): void
+  /** Whether the key must wait. Then it comes again, in its turn. */
+  hold(event: KeyboardEvent): boolean
+}
+
+/**
+ * A key may mean something else once what the user did before it is done: the next Delete another entry, Undo another
+ * step. So keys wait while a command is on its way, and while the page changes something (`data-busy` on its root).
+ */
+function heldKeys(): HeldKeys {
+  const waiting: KeyboardEvent[] = []
+  let commands = 0
+  const busy = () => commands > 0 || document.documentElement?.dataset.busy !== undefined
+  // By the next frame another change may have followed, and what this one shows has taken the focus.
+  const goOn = () => void requestAnimationFrame(() => setTimeout(release))
+
+  function release() {
+    while (waiting.length && !busy()) pressAgain(waiting.shift()!)
+  }
+
+  whenRooted(html => new MutationObserver(goOn).observe(html, { attributeFilter: ['data-busy'] }))
+  return {
+    after(work) {
+      commands++
+      const end = () => {
+        commands--
+        goOn()
+      }
+      work.then(end, end)
+    },
+    hold(event) {
+      if (!busy() && !(waiting.length && event.isTrusted)) return false
+      waiting.push(event)
+      return true
+    },
+  }
+}
+
+/** A made event only tells the page of a key: what the browser would do then is done here. */
+function pressAgain(event: KeyboardEvent) {
+  const target = focusedElement() ?? document.body
+  if (!target.dispatchEvent(new KeyboardEvent(event.type, event))) return
+  const types = event.key.length === 1 && !event.ctrlKey && !event.metaKey && !event.altKey
+  if (types && isTextField(target)) document.execCommand('insertText', false, event.key)
+  else if (/^(Enter| )$/.test(event.key) && target.matches('button, a, [type=checkbox]')) target.click()
+}
+
+/** Keys that never wait: those that edit a text or move the focus, and those that do nothing alone. */
+function isImmediate(event: KeyboardEvent) {
+  const [target] = event.composedPath()
+  const isAlone = /^(Tab|Control|Shift|Alt|Meta|CapsLock)$/.test(event.key)
+  return isAlone || isTextField(target) || target instanceof HTMLSelectElement
+}
+
+function guardKeys(menu: MenuBar, modals: Modals, keys: HeldKeys, mac: boolean) {
   let altAlone = false
 
   function onKey(event: KeyboardEvent) {
@@ -196,7 +253,9 @@ function guardKeys(menu: MenuBar, modals: Modals, mac: boolean) {
     // AltGraph types letters and signs in many languages.
     if (event.isComposing || event.getModifierState('AltGraph')) return
     if (modals.open()) return keepFromBrowser(event, each => isBrowserKey(each) || isUnused(each))
-    if (menu.takesKey(event) || runsMenu(event)) {
+    const items = itemsFor(event)
+    const waits = () => (items.length > 0 || !isImmediate(event)) && keys.hold(event)
+    if (menu.takesKey(event) || waits() || runs(items, event)) {
       event.preventDefault()
       event.stopImmediatePropagation()
       return
@@ -205,16 +264,22 @@ function guardKeys(menu: MenuBar, modals: Modals, mac: boolean) {
     keepFromBrowser(event, isBrowserKey)
   }
 
-  function runsMenu(event: KeyboardEvent) {
+  /** The menu's items on that key, unless it edits the text that has the keyboard. */
+  function itemsFor(event: KeyboardEvent): Command[] {
     const chords = pressedChords(event, mac)
-    if (!mac && chords[0] === 'F10') return menu.focus()
     const items = menu.commands().filter(item => item.shortcut && chords.includes(spelled(item.shortcut)))
     const target = event.composedPath()[0]
     const itsKeys = isEditor(target) ? EDITOR_KEYS : FIELD_KEYS
-    if (isTextField(target) && (items.some(item => item.text) || itsKeys.test(chords[0]!))) return false
-    const item = items.find(each => !each.text && isOn(each))
+    if (isTextField(target) && (items.some(item => item.text) || itsKeys.test(chords[0]!))) return []
+    return items.filter(item => !item.text)
+  }
+
+  /** Whether the key is the menu's. That of an item that is off does nothing: the browser would do something else. */
+  function runs(items: Command[], event: KeyboardEvent) {
+    if (!mac && pressedChords(event, mac)[0] === 'F10') return menu.focus()
+    const item = items.find(isOn)
     if (item) menu.choose(item)
-    return !!item
+    return items.length > 0
   }
 
   const isBrowserKey = (pressed: string) => BROWSER_KEYS.test(pressed)
@@ -222,12 +287,15 @@ function guardKeys(menu: MenuBar, modals: Modals, mac: boolean) {
     menu.commands().some(item => item.text && item.shortcut && spelled(item.shortcut) === pressed)
   const isUnused = (pressed: string) =>
     pressed.startsWith('Mod+') && !TEXT_KEYS.test(pressed) && !isLeftToBrowser(pressed)
+  // Outside text the browser would undo what was typed last, wherever that was, and select the whole page.
+  const isAstray = (event: KeyboardEvent, pressed: string) =>
+    location.protocol !== 'file:' && /^Mod\+(A|(Shift\+)?[ZY])$/.test(pressed) && !isTextField(event.composedPath()[0])
   function keepFromBrowser(event: KeyboardEvent, its: (pressed: string) => boolean) {
     if (!event.getModifierState('AltGraph') && pressedChords(event, mac).some(its)) event.preventDefault()
   }
 
   window.addEventListener('keydown', onKey, true)
-  window.addEventListener('keydown', event => keepFromBrowser(event, isUnused))
+  window.addEventListener('keydown', event => keepFromBrowser(event, each => isUnused(each) || isAstray(event, each)))
   window.addEventListener(
     'keyup',
     event => {

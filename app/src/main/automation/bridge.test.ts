@@ -91,7 +91,7 @@ test('each change is an undo step of its own that the window shows', async () =>
   expect([told('documentOpened'), told('documentChanged')]).toEqual([5, 0])
 
   desktop.choose('Edit', 'Undo Set Field')
-  expect(entries()[0]).toBe('Knuth:1984 book T')
+  await vi.waitFor(() => expect(entries()[0]).toBe('Knuth:1984 book T'))
   store.undo(documentId)
   expect(store.undo(documentId) && entries()).toEqual(['Knuth:1984 book T'])
   expect(store.undo(documentId) && entries()).toEqual([])

@@ -155,7 +155,7 @@ test('change hooks follow the edits of windows, each as a step of its own that U
   await edit(documentId, id, 'New')
   expect([title(), told()]).toEqual(['Newxy', 1])
   desktop.choose('Edit', 'Undo Script hook')
-  expect(title()).toBe('Newx')
+  await vi.waitFor(() => expect(title()).toBe('Newx'))
 
   run('')
   await edit(documentId, id, 'Last')

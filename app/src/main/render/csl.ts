@@ -111,6 +111,9 @@ const addedStyles = new Map<string, string>()
 /** Adds a style, or puts it in the place of the one that has the id. */
 export const addStyle = (styleId: string, style: string): void => void addedStyles.set(styleId, style)
 
+/** The text of a user's style. */
+export const addedStyle = (styleId: string): string | undefined => addedStyles.get(styleId)
+
 /** The text of the style; that of "apa" when there is no such style. */
 export function styleText(styleId: string): string {
   const { styles } = processor()

@@ -57,7 +57,7 @@ import { renderPanelPreview } from '../render/panels.ts'
 import * as saving from './saving.ts'
 import { createState, itemForCiteKey, itemOf, nextDocumentId, noticeFieldTypes } from './state.ts'
 import type { DocumentState, PdfIndex, StoreContext } from './state.ts'
-import { libraryText, recognizeText, sameText, writeAhead } from './text.ts'
+import { libraryText, sameText, writeAhead } from './text.ts'
 import * as undo from './undo.ts'
 import * as views from './views.ts'
 
@@ -89,7 +89,7 @@ export class DocumentStore implements StoreContext {
   openText(text: string, path: string): OpenedDocument {
     const state = createState(parse(text), nextDocumentId(), path)
     saving.restamp(state, saving.fileStamp(path))
-    return this.#register(state, text)
+    return this.#register(state)
   }
 
   openFile(path: string): OpenedDocument {
@@ -104,13 +104,13 @@ export class DocumentStore implements StoreContext {
     const state = createState(parse(text), nextDocumentId(), file)
     Object.assign(state, { encoding, hadBom })
     saving.restamp(state, stamp)
-    return this.#register(state, text)
+    return this.#register(state)
   }
 
-  #register(state: DocumentState, text: string): OpenedDocument {
+  #register(state: DocumentState): OpenedDocument {
     this.docs.set(state.documentId, state)
     // What fails here fails again, and is reported, when an edit or a search needs it.
-    prepare(state, text).catch(() => {})
+    prepare(state).catch(() => {})
     return this.summarize(state.documentId)
   }
 
@@ -455,18 +455,16 @@ export class DocumentStore implements StoreContext {
   }
 }
 
-/** How long the first list has to reach the screen before the first edit and the first search are prepared. */
+/** How long the first list has to reach the screen before the first search is prepared. */
 const LIST_FIRST_MS = 1500
 
 /** Makes what a window will soon ask for, a little at a time, while there is nothing else to do. */
-async function prepare(state: DocumentState, source: string): Promise<void> {
+async function prepare(state: DocumentState): Promise<void> {
   for (const _ of listing.listAhead(state)) {
     await setImmediate()
     if (state.closed) return
   }
+  while (!state.closed && writeAhead(state)) await setImmediate()
   await setTimeout(LIST_FIRST_MS, undefined, { ref: false })
-  do await setImmediate()
-  while (!state.closed && writeAhead(state))
-  if (!state.closed) recognizeText(state, source)
   while (!state.closed && indexAhead(state)) await setImmediate()
 }

@@ -59,8 +59,9 @@ class Ranks {
   #sorted: string[] = []
 
   add(texts: Iterable<string>): void {
-    const fresh = [...new Set(texts)].filter(text => !this.#ranks.has(text))
-    if (fresh.length > 50) this.#renumber([...this.#sorted, ...fresh])
+    const fresh = new Set<string>()
+    for (const text of texts) if (!this.#ranks.has(text)) fresh.add(text)
+    if (fresh.size > 50) this.#renumber([...this.#sorted, ...fresh])
     else for (const text of fresh) this.#insert(text)
   }
 

@@ -25,8 +25,6 @@ export interface EntryText {
   readonly text: string
   /** Where the entry begins in it, after its comment. */
   readonly start: number
-  /** The entry that has this text was read from it, and is what any other reading would give. */
-  wasRead: boolean
 }
 
 const PAGE_SIZE = 256
@@ -81,18 +79,10 @@ export function writeAhead(state: DocumentState): boolean {
   return false
 }
 
-/**
- * A file that this program wrote gives its own text again: then undo need not read any entry anew that didn't change.
- */
-export function recognizeText(state: DocumentState, source: string): void {
-  if (wholeText(state) !== source) return
-  for (const entry of state.upkeep.text.pages.flat()) entry.wasRead = true
-}
-
 /** Undo takes entries of any size: only a file has to be one that BibTeX reads. */
 function writeEntry({ library, upkeep }: DocumentState, item: BibItem): void {
   const text = item.comment + serializeEntry(item, library.tmrlFiles, Infinity)
-  upkeep.texts.set(item, { id: item.id, text, start: item.comment.length, wasRead: false })
+  upkeep.texts.set(item, { id: item.id, text, start: item.comment.length })
 }
 
 function inPages(entries: readonly EntryText[]): Page[] {

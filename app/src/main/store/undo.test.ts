@@ -7,7 +7,6 @@ import { itemFiles, setAttachment } from './entryFiles.ts'
 import { serializeDocument } from './saving.ts'
 import { addItems, createState, fileTier, removeItems } from './state.ts'
 import type { DocumentState } from './state.ts'
-import { recognizeText } from './text.ts'
 import { beginUndoGroup, endUndoGroup, redo, runInUndoGroup, snapshot, undo, UNDO_LIMIT, undoState } from './undo.ts'
 
 const open = (text: string, path = '/lib/a.bib') => createState(parse(text), 'doc-0', path)
@@ -48,21 +47,17 @@ test('undo and redo give back entries, ids, macros and attached files', () => {
   expect(state.dirty).toBe(true)
 })
 
-test('what was read back once is kept as it is, and the rest is read again', () => {
+test('undo reads the changed entry again and leaves the others as they are', () => {
   const state = open('@misc{a, title = {A}} @inproceedings{b, title = {B}}')
-  setField(state, 0, 'title', 'A2')
-  undo(state)
   const [a, b] = state.library.items
-  setField(state, 0, 'title', 'A3')
-  b!.removeField('booktitle')
+  setField(state, 0, 'title', 'A2')
   undo(state)
   expect(titles(state)).toEqual(['A', 'B'])
   expect(state.library.items[0]).not.toBe(a)
-  setField(state, 0, 'title', 'A4')
-  const kept = state.library.items[1]
+  expect(state.library.items[1]).toBe(b)
+  snapshot(state)
+  b!.removeField('booktitle')
   undo(state)
-  expect(state.library.items[1]).toBe(kept)
-  expect(kept!.stringValueOfField('booktitle')).toBe('B')
   expect(serializeDocument(state)).toContain('booktitle = {B}')
 })
 
@@ -163,17 +158,6 @@ test('entries added in the middle and moved about are written in their order', (
   addItems(state, [createBibItem({ citeKey: 'new' }, sharedTypeManager)], 1)
   removeItems(state, [state.library.items[2]!])
   expect(serializeDocument(state).match(/(?<=\{)\w+/g)).toEqual(['a', 'new', 'c'])
-})
-
-test('undo in a file that the program wrote leaves unchanged entries alone', () => {
-  const text = serializeDocument(open('@misc{a, title = {A & B}} @misc{b}'))
-  const state = open(text)
-  recognizeText(state, text)
-  const b = state.library.items[1]
-  setField(state, 0, 'title', 'C')
-  undo(state)
-  expect(titles(state)).toEqual(['A \\& B', ''])
-  expect(state.library.items[1]).toBe(b)
 })
 
 test('comments and code in an abstract survive undo and redo', () => {

@@ -1,14 +1,14 @@
 /**
  * Undo and redo. A step holds the library as text, one text for each entry, and shares what didn't change with the step
- * before: at 20,000 entries a step costs a list of references. Restoring reads the text again, but only of those entries
- * that are not the same already.
+ * before: at 20,000 entries a step costs a list of references. Restoring reads only the texts of entries that changed
+ * since; all others stay as they are, and every entry keeps its id.
  */
 import { BOOKTITLE_DUP_TYPES } from '#core/model/item.ts'
 import type { BibItem } from '#core/model/item.ts'
 import { parse } from '#core/bibtex/read.ts'
 import type { BibLibrary } from '#core/bibtex/read.ts'
 import { ENTRY_SEPARATOR } from '#core/bibtex/write.ts'
-import { tmrlFileKey } from '#core/bibtex/attachment.ts'
+import { tmrlFileKey, tmrlFileOwner } from '#core/bibtex/attachment.ts'
 import type { UndoState } from '#core/shared/contract.ts'
 import { documentFolder, rebaseFiles } from './entryFiles.ts'
 import { bringBackMovedFiles } from './movedFiles.ts'
@@ -121,33 +121,34 @@ function travel(state: DocumentState, from: UndoStep[], to: UndoStep[]): boolean
 }
 
 function restore(state: DocumentState, { text, folder }: UndoStep): void {
-  const { texts, searchStale } = state.upkeep
+  const { texts } = state.upkeep
   const entries = text.pages.flat()
-  const present = entries.map(entry => {
+  // An entry that still has the very text of the step was not touched since, and stays as it is.
+  const staying = entries.map(entry => {
     const item = state.itemsById.get(entry.id)
     return item && texts.get(item) === entry ? item : undefined
   })
-  const staying = present.map((item, i) => (entries[i]!.wasRead ? item : undefined))
-  // The same text is found by the same words, unless a macro in it changed.
-  const indexed =
-    text.around.head === state.upkeep.text.around.head ? present.filter(item => item && !searchStale.has(item.id)) : []
   const changed = entries.filter((_, i) => !staying[i])
   const { head, tail } = text.around
   const source = head + changed.map(entry => entry.text.slice(entry.start)).join(ENTRY_SEPARATOR) + tail
   const library = parse(source, true)
-  if (library.items.length === changed.length) {
+  const read = library.items
+  if (read.length === changed.length) {
     Object.assign(library, copyOfKept(text.kept))
-    library.items.forEach((item, i) => {
+    read.forEach((item, i) => {
       const entry = changed[i]!
       item.comment = entry.text.slice(0, entry.start)
       giveId(item, entry.id, library)
     })
-    const read = library.items.values()
-    library.items = staying.map(item => (item ? keepItem(item, state.library, library) : read.next().value!))
+    const next = read.values()
+    library.items = staying.map(item => item ?? next.next().value!)
+    const kept = new Set(staying.map(item => item?.id))
+    for (const [key, record] of state.library.tmrlFiles)
+      if (kept.has(tmrlFileOwner(key))) library.tmrlFiles.set(key, record)
+    for (const item of staying) item?.setMacroResolver(library.macroResolver)
     nextDocumentId()
     replaceLibrary(state, library)
-    rememberText(state, text, entries)
-    for (const item of indexed) if (item) searchStale.delete(item.id)
+    rememberText(state, text, read, changed)
   } else {
     // An entry reads as more than one or as none: the ids no longer tell which is which.
     rebuildFromText(state, joinText(text.around, entries), true)
@@ -164,19 +165,6 @@ export function rebuildFromText(state: DocumentState, text: string, isWhole = fa
   replaceLibrary(state, library)
 }
 
-/** Moves an entry that is the same already, with the records of its attached files, into the library read anew. */
-function keepItem(item: BibItem, from: BibLibrary, to: BibLibrary): BibItem {
-  item.setMacroResolver(to.macroResolver)
-  if (from.tmrlFiles.size) {
-    for (const name of item.fieldNames()) {
-      const key = tmrlFileKey(item.id, name)
-      const record = from.tmrlFiles.get(key)
-      if (record) to.tmrlFiles.set(key, record)
-    }
-  }
-  return item
-}
-
 /** Gives an entry the id it had, under which its attached files are then found too. */
 function giveId(item: BibItem, id: string, library: BibLibrary): void {
   if (library.tmrlFiles.size) {
@@ -190,17 +178,15 @@ function giveId(item: BibItem, id: string, library: BibLibrary): void {
   item.reassignId(id)
 }
 
-/** The restored text is the text of the restored entries, so none has to be written for it. */
-function rememberText({ library, upkeep }: DocumentState, text: LibraryText, entries: readonly EntryText[]): void {
+/** The restored text is that of the restored entries, so none has to be written for it. */
+function rememberText({ upkeep }: DocumentState, text: LibraryText, read: BibItem[], from: EntryText[]): void {
   upkeep.text = text
   upkeep.reordered = false
-  upkeep.textStale.clear()
-  library.items.forEach((item, i) => {
-    const entry = entries[i]!
-    entry.wasRead = true
+  read.forEach((item, i) => {
+    const entry = from[i]!
     upkeep.texts.set(item, entry)
     // Reading gives a paper without a booktitle one.
-    if (BOOKTITLE_DUP_TYPES.has(item.type) && !entry.text.includes('\tbooktitle = ', entry.start))
-      upkeep.textStale.add(item)
+    const isSame = !BOOKTITLE_DUP_TYPES.has(item.type) || entry.text.includes('\tbooktitle = ', entry.start)
+    if (isSame) upkeep.textStale.delete(item)
   })
 }

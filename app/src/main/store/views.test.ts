@@ -35,7 +35,7 @@ test('a row shows inherited texts, and only marks of its own', () => {
   expect(toPublicationRow(parent!)).toEqual({ id: parent!.id, citeKey: 'p', type: 'book', ...shared, ...parentMarks })
 })
 
-test('the detail lists own fields, then inherited ones, and the abstract once', () => {
+test('the detail lists own fields in the order of the type, then inherited ones, and the abstract once', () => {
   const store = new DocumentStore()
   const { documentId } = store.openText(
     `@article{c, crossref = {p}, month = jan, journal = {}, url = {http://x/{a}_b}, annote = {See [[P]] and [[q]]},
@@ -49,9 +49,9 @@ test('the detail lists own fields, then inherited ones, and the abstract once', 
     [name, value, rawValue, kind, isInherited ? 'inherited' : 'own', required ? 'required' : ''].join('|'),
   )
   expect(lines).toEqual([
-    'Crossref|p|p|plain|own|',
-    'Month|January|jan|plain|own|',
     'Journal|||plain|own|required',
+    'Month|January|jan|plain|own|',
+    'Crossref|p|p|plain|own|',
     'Url|http://x/{a}_b|http://x/{a}_b|url|own|',
     'Abstract|Own *words*|Own *words*|plain|own|',
     'Title|T|{T}|plain|inherited|required',

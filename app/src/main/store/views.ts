@@ -6,7 +6,7 @@ import { COLOR_FIELD, colorFieldToHex } from '#core/model/colors.ts'
 import type { BibItem } from '#core/model/item.ts'
 import { collapseWhitespace } from '#core/formats/sanitize.ts'
 import { fieldKindOf } from '#core/model/fieldKind.ts'
-import { sharedTypeManager } from '#core/model/types.ts'
+import { fieldKey, sharedTypeManager } from '#core/model/types.ts'
 import type { EditOutcome, FieldView, ItemDetail, PublicationRow } from '#core/shared/contract.ts'
 import { resolveActivePanelBody } from '#core/shared/panels.ts'
 import { splitKeywords } from '#core/groups/groups.ts'
@@ -111,9 +111,17 @@ export function rawFieldText(item: BibItem, name: string): string {
 const HIDDEN = new Set([ANNOTATION_FIELD, COMPRESSED_FIELD, COLOR_FIELD].map(name => name.toLowerCase()))
 const ABSTRACTS = [ABSTRACT_FIELD, ABSTRACT_COMPRESSED_FIELD].map(name => name.toLowerCase())
 
-/** The entry's own fields, then those that it inherits. The abstract is one line, whatever its form. */
+/**
+ * The entry's own fields, then those that it inherits, each in the order of the type and then in their own: a file that
+ * was written lists them by the alphabet. The abstract is one line, whatever its form.
+ */
 function fieldViews(item: BibItem): FieldView[] {
-  const required = new Set(sharedTypeManager.requiredFieldsForType(item.type).map(name => name.toLowerCase()))
+  const required = new Set(sharedTypeManager.requiredFieldsForType(item.type).map(fieldKey))
+  const ofType = [...required, ...sharedTypeManager.optionalFieldsForType(item.type).map(fieldKey)]
+  const place = (name: string) => {
+    const index = ofType.indexOf(fieldKey(name))
+    return index < 0 ? ofType.length : index
+  }
   const views: FieldView[] = []
   const listed = new Set<string>()
   const add = (name: string, value: string, rawValue: string, isInherited: boolean) => {
@@ -121,7 +129,7 @@ function fieldViews(item: BibItem): FieldView[] {
     views.push({ ...view, kind: fieldKindOf(name), required: required.has(name.toLowerCase()) })
   }
   const addFrom = (source: BibItem, isInherited: boolean) => {
-    for (const name of source.fieldNames()) {
+    for (const name of source.fieldNames().sort((a, b) => place(a) - place(b))) {
       const key = name.toLowerCase()
       if (listed.has(key) || (isInherited && !item.isFieldInherited(name))) continue
       listed.add(key)

@@ -23,6 +23,8 @@ const NO_AUTOCOMPLETE_FIELDS = new Set(
   'title subtitle abstract note annote doi url eprint pages isbn date-added date-modified'.split(' '),
 )
 const LONG_VALUE = 60
+/** Fields with a box that grows, however short their text is. */
+const GROWING = new Set(['title', 'author', 'booktitle'])
 
 /** The kind of a field that the entry lacks; that of its own fields comes with them. */
 export const fieldEditorKind = (name: string): FieldKind => fieldKindOf(name.trim())
@@ -68,9 +70,15 @@ export function useDraft<T = string>(
   }
 }
 
-/** Ends the editing of a line, which commits it; not at the Enter that picks a Japanese or Chinese word. */
-export function leaveOnEnter({ key, nativeEvent, currentTarget }: KeyboardEvent<HTMLInputElement>): void {
-  if (key === 'Enter' && !nativeEvent.isComposing) currentTarget.blur()
+/**
+ * Ends the editing, which commits it; not at the Enter that picks a Japanese or Chinese word. In a box that holds several
+ * lines, Shift+Enter begins one.
+ */
+export function leaveOnEnter(event: KeyboardEvent<HTMLInputElement | HTMLTextAreaElement>): void {
+  const { key, shiftKey, nativeEvent, currentTarget } = event
+  if (key !== 'Enter' || nativeEvent.isComposing || (shiftKey && currentTarget instanceof HTMLTextAreaElement)) return
+  event.preventDefault()
+  currentTarget.blur()
 }
 
 interface EditorProps {
@@ -105,6 +113,7 @@ export function FieldRow({
             className="tq-btn tq-btn--quiet tq-btn--icon tq-field__del"
             title={t('detail.removeField', { name })}
             aria-label={t('detail.removeField', { name })}
+            tabIndex={-1} // whoever goes on by Tab would remove the field with the next key; emptying it does the same
             onClick={() => void edit({ kind: 'removeField', itemId, field: name })}
           >
             <Icon name="removeMinus" />
@@ -150,25 +159,31 @@ function TriStateSelect({ field, save }: EditorProps) {
   )
 }
 
-function TextEditor({ field: { name, rawValue }, save }: EditorProps) {
+function TextEditor({ field: { name, rawValue, kind }, save }: EditorProps) {
   const { value, type, commit } = useDraft(rawValue, save)
   const fieldSuggestions = useStore(state => state.fieldSuggestions)
   const [suggestions, setSuggestions] = useState<string[]>([])
   const listId = useId()
   const onBlur = () => commit(value, value)
+  const key = name.toLowerCase()
+  // Decided when the row appears: a box that changed once its text is committed would move away from under a click.
+  const [isLong] = useState(GROWING.has(key) || key === 'abstract' || rawValue.length > LONG_VALUE)
   // A value with a line break needs a box that can hold one.
-  if (name.toLowerCase() === 'abstract' || rawValue.length > LONG_VALUE || rawValue.includes('\n'))
+  if (isLong || rawValue.includes('\n'))
     return (
       <textarea
         className="tq-input"
         rows={1}
         aria-label={name}
+        // Without it each key would write the text into the page anew, and Ctrl+Z take back one letter at a time.
+        defaultValue=""
         value={value}
         onChange={event => type(event.target.value)}
         onBlur={onBlur}
+        onKeyDown={GROWING.has(key) || kind === 'url' ? leaveOnEnter : undefined}
       />
     )
-  const suggests = !NO_AUTOCOMPLETE_FIELDS.has(name.toLowerCase())
+  const suggests = !NO_AUTOCOMPLETE_FIELDS.has(key)
   return (
     <>
       <input
@@ -426,6 +441,7 @@ export function NewFieldRow({ itemId, onDone }: { itemId: string; onDone: () => 
           className="tq-btn tq-btn--quiet tq-btn--icon tq-field__del"
           title={t('detail.discardField')}
           aria-label={t('detail.discardField')}
+          tabIndex={-1}
           onMouseDown={event => event.preventDefault()}
           onClick={() => finish(false)}
         >

@@ -3,7 +3,7 @@
 import { useEffect, useLayoutEffect, useRef, useState, type KeyboardEvent, type ReactNode } from 'react'
 import { isInvalidCiteKeyChar } from '#core/formats/sanitize.ts'
 import type { FieldView, FileRef, ItemDetail } from '#core/shared/contract.ts'
-import { CodeEditor } from '../parts/lazyEditor.tsx'
+import { CodeEditor, getEditorReady } from '../parts/lazyEditor.tsx'
 import { FieldRow, NewFieldRow, fieldEditorKind, leaveOnEnter, useDraft } from './fields.tsx'
 import { Icon } from '../parts/icons.tsx'
 import { hasMath, typesetMath } from '../parts/math.tsx'
@@ -206,6 +206,16 @@ function useOtherKeys(detail: ItemDetail): ReadonlySet<string> {
   return keys
 }
 
+/** The fields in places that they keep while the entry is shown, whichever of them are filled or emptied meanwhile. */
+function useKeptPlaces(entry: string, fields: FieldView[]): FieldView[] {
+  const [kept, keep] = useState({ entry, names: [] as string[] })
+  const before = kept.entry === entry ? kept.names : []
+  const names = [...new Set([...before, ...fields.map(({ name }) => name.toLowerCase())])]
+  if (kept.entry !== entry || names.length > before.length) keep({ entry, names })
+  const place = ({ name }: FieldView) => names.indexOf(name.toLowerCase())
+  return fields.toSorted((a, b) => place(a) - place(b))
+}
+
 export function Fields({ detail }: { detail: ItemDetail }) {
   const t = useT()
   const entryTypes = useStore(state => state.entryTypes)
@@ -228,16 +238,26 @@ export function Fields({ detail }: { detail: ItemDetail }) {
       offered.push({ name, value: '', rawValue: '', isInherited: false, kind: fieldEditorKind(name), required })
     }
 
+  // One list: a row keeps the focus when its first value makes it a field of the entry.
+  const shown = useKeptPlaces(`${detail.id} ${detail.type}`, [...detail.fields, ...offered])
+
+  // A new entry is written from its first empty field on.
+  const section = useRef<HTMLElement>(null)
+  const isNew = detail.fields.every(({ name, isInherited }) => isInherited || name.toLowerCase() === 'crossref')
+  const isOffered = offered.length > 0
+  useEffect(() => {
+    if (isNew) section.current!.querySelector<HTMLElement>('.tq-field--template :is(input, textarea)')?.focus()
+  }, [detail.id, isOffered])
+
   return (
-    <section>
+    <section ref={section}>
       <h3 className="tq-detail__section">{t('view.fields')}</h3>
-      {/* One list: a row keeps the focus when its first value makes it a field of the entry. */}
-      {[...detail.fields, ...offered].map((field, index) => (
+      {shown.map(field => (
         <FieldRow
           key={`${detail.id} ${field.name}`}
           itemId={detail.id}
           field={field}
-          template={index >= detail.fields.length}
+          template={offered.includes(field)}
         />
       ))}
       {rows.map(row => (
@@ -282,8 +302,16 @@ function Notes(props: { detail: ItemDetail; readOnly: boolean; editing: boolean;
     edit({ kind: 'setField', itemId, field: 'Annote', value: text }),
   )
 
+  const section = useRef<HTMLElement>(null)
+  useEffect(() => {
+    if (!readOnly) getEditorReady()
+  }, [readOnly])
+  useEffect(() => {
+    if (editing) section.current!.scrollIntoView({ block: 'nearest' })
+  }, [editing])
+
   return (
-    <section>
+    <section ref={section}>
       <SectionHead
         title={t('panel.annotation')}
         action={

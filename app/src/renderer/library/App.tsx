@@ -2,16 +2,29 @@
 // notices.
 
 import { messageOf } from '#core/shared/messageOf.ts'
+import { DEFAULT_SETTINGS } from '#core/shared/settings.ts'
 import { useEffect, type DragEvent } from 'react'
-import { BatchBar, BottomPanel, Footer, Header, RightPane, Splitter, Toolbar, Welcome, useSplitter } from './frame.tsx'
+import {
+  BatchBar,
+  BottomPanel,
+  focusTable,
+  Footer,
+  Header,
+  RightPane,
+  Splitter,
+  Toolbar,
+  Welcome,
+  useSplitter,
+} from './frame.tsx'
 import { autosave } from '../state/autosave.ts'
+import { buildColumns, leastWidth } from './columns.tsx'
 import { GroupsSidebar } from './GroupsSidebar.tsx'
 import { useHeldOver } from '../parts/heldOver.ts'
 import { Dialogs } from '../dialogs/index.tsx'
 import { blurFocused } from '../parts/focus.ts'
 import { runCommand } from './menuCommands.ts'
 import { PublicationsTable } from './PublicationsTable.tsx'
-import { useStore, useStoreApi, useT, type Store } from '../state/store.ts'
+import { useStore, useStoreApi, useT, visibleRows, type Store } from '../state/store.ts'
 
 const MULTI_PANEL_MS = 150
 export const BIBTEX_RE = /@\w+\s*\{/
@@ -47,8 +60,7 @@ function followSelection(store: Store): () => void {
 function pasteBibtex(store: Store): () => void {
   const onPaste = (event: ClipboardEvent) => {
     // Inside a component of its own the event's target is the component; the path begins at the control.
-    const [target] = event.composedPath()
-    if (target instanceof HTMLElement && (target.isContentEditable || target.matches('input, textarea'))) return
+    if (isTextField(event.composedPath()[0])) return
     const text = event.clipboardData?.getData('text/plain') ?? ''
     if (!BIBTEX_RE.test(text)) return
     event.preventDefault()
@@ -56,6 +68,37 @@ function pasteBibtex(store: Store): () => void {
   }
   addEventListener('paste', onPaste)
   return () => removeEventListener('paste', onPaste)
+}
+
+const isTextField = (target: EventTarget | undefined) =>
+  target instanceof HTMLElement && (target.isContentEditable || target.matches('input, textarea'))
+
+/**
+ * Keys that belong to the library wherever they are pressed, and the focus that would be nowhere: what had it was
+ * removed or hidden, or the user pressed on plain text.
+ */
+function ownKeys(store: Store): () => void {
+  const isCovered = () => document.querySelector('[aria-modal="true"]') !== null
+  const onKeyDown = (event: KeyboardEvent) => {
+    const isSelectAll = (event.ctrlKey || event.metaKey) && !event.altKey && event.key.toLowerCase() === 'a'
+    if (!isSelectAll || isCovered() || isTextField(event.composedPath()[0])) return
+    const { rows, searched, ftsIds, selectAll } = store.getState()
+    event.preventDefault()
+    selectAll(visibleRows(rows, searched, ftsIds).map(row => row.id))
+  }
+  const settle = () => {
+    if (document.activeElement === document.body && !isCovered()) focusTable()
+  }
+  // Whoever removes an element may give the focus to another one as soon as it is drawn.
+  const onFocusOut = (event: FocusEvent) => {
+    if (!event.relatedTarget) requestAnimationFrame(() => setTimeout(settle))
+  }
+  addEventListener('keydown', onKeyDown)
+  addEventListener('focusout', onFocusOut)
+  return () => {
+    removeEventListener('keydown', onKeyDown)
+    removeEventListener('focusout', onFocusOut)
+  }
 }
 
 async function importDrop(store: Store, data: DataTransfer): Promise<void> {
@@ -105,7 +148,7 @@ export function App() {
     void loadSettings()
     void loadEntryTypes()
     void loadCitationStyles()
-    const ends = [subscribe(store), autosave(store), followSelection(store), pasteBibtex(store)]
+    const ends = [subscribe(store), autosave(store), followSelection(store), pasteBibtex(store), ownKeys(store)]
     // Another window may have changed them.
     const onFocus = () => void loadSettings()
     addEventListener('focus', onFocus)
@@ -137,12 +180,24 @@ export function App() {
   )
 }
 
+const SCROLLBAR_PX = 10
+
+/** What the table asks of the panes beside it. A side pane that the user has sized gives way only for a usable table. */
+function useRoomForColumns(): number | undefined {
+  const t = useT()
+  const keys = useStore(state => state.settings.columns)
+  const stored = useStore(state => state.settings.columnWidths)
+  const isSized = useStore(state => state.settings.layout.rightPaneWidth !== DEFAULT_SETTINGS.layout.rightPaneWidth)
+  return isSized ? undefined : Math.max(440, leastWidth(buildColumns(keys, t), stored) + SCROLLBAR_PX)
+}
+
 function Panes() {
   const t = useT()
   const left = useStore(state => state.settings.layout.leftPaneWidth)
   const right = useStore(state => state.settings.layout.rightPaneVisible)
   const bottom = useStore(state => state.settings.layout.bottomPanelVisible)
   const { over, handlers } = useDropImport()
+  const room = useRoomForColumns()
   const splitLeft = useSplitter('leftPaneWidth')
   const splitRight = useSplitter('rightPaneWidth')
   const splitBottom = useSplitter('bottomPanelHeight')
@@ -150,7 +205,7 @@ function Panes() {
     <div className="tq-panes">
       <GroupsSidebar width={left} />
       <Splitter orientation="vertical" label={t('splitter.groups')} {...splitLeft} />
-      <main className="tq-centre" {...handlers}>
+      <main className="tq-centre" style={{ flexBasis: room }} {...handlers}>
         <PublicationsTable />
         {bottom && <Splitter orientation="horizontal" label={t('splitter.bottom')} {...splitBottom} />}
         {bottom && <BottomPanel />}

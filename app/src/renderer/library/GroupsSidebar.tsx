@@ -6,6 +6,7 @@ import { useEffect, useMemo, useRef, useState, type DragEvent, type KeyboardEven
 import type { GroupCommand, GroupNode } from '#core/shared/contract.ts'
 import { ContextMenu, type ContextMenuItem, type MenuPoint } from '../parts/ContextMenu.tsx'
 import { Icon, type IconName } from '../parts/icons.tsx'
+import { changing } from '../state/changing.ts'
 import { useStore, useStoreApi, useT } from '../state/store.ts'
 
 /** Drag data: a sidebar row as its kind, ":" and its id; entries as their cite keys joined by ",". */
@@ -72,11 +73,10 @@ export function GroupsSidebar({ width }: { width: number }) {
 
   const rows = useMemo(() => treeRows(groups, states), [groups, states])
   const isSelected = ({ kind, id }: GroupNode) => id === (kind === 'folder' ? selectedFolderId : selectedGroupId)
-  // The one row that Tab reaches.
-  const current = Math.max(
-    0,
-    rows.findIndex(({ group }) => (focusedId === undefined ? isSelected(group) : group.id === focusedId)),
-  )
+  // The one row that Tab reaches: the selected one, when that which had the focus is gone.
+  const focusedIndex = rows.findIndex(({ group }) => group.id === focusedId)
+  const selectedIndex = rows.findIndex(({ group }) => isSelected(group))
+  const current = Math.max(0, focusedIndex < 0 ? selectedIndex : focusedIndex)
   const virtual = useVirtualizer({
     count: rows.length,
     getScrollElement: () => list.current,
@@ -239,7 +239,7 @@ export function GroupsSidebar({ width }: { width: number }) {
           icon="plus"
           title={t('sidebar.newStaticGroup')}
           label={t('sidebar.group')}
-          onClick={() => void newStatic()}
+          onClick={() => void changing(newStatic)}
         />
         <NewButton
           icon="smartGroup"
@@ -251,7 +251,7 @@ export function GroupsSidebar({ width }: { width: number }) {
           icon="folder"
           title={t('sidebar.newFolder')}
           label={t('sidebar.folder')}
-          onClick={() => void newFolder()}
+          onClick={() => void changing(newFolder)}
         />
       </div>
       <div

@@ -43,7 +43,7 @@ export function PublicationsTable() {
   const t = useT()
   const store = useStoreApi()
   const rows = useStore(state => state.rows)
-  const query = useStore(state => state.query)
+  const query = useStore(state => state.searched)
   const ftsIds = useStore(state => state.ftsIds)
   const groupId = useStore(state => state.selectedGroupId ?? findDefaultGroupId(state.groups))
   const selectedItemId = useStore(state => state.selectedItemId)
@@ -74,9 +74,20 @@ export function PublicationsTable() {
     scrollPaddingEnd: selectedIds.length > 1 ? BATCH_BAR_PX : 0,
   })
 
+  const primary = useRef(primaryIndex)
+  primary.current = primaryIndex
+
   useLayoutEffect(() => {
     const element = body.current!
-    const measure = () => setViewport(element.clientWidth)
+    let height = element.clientHeight
+    const measure = () => {
+      setViewport(element.clientWidth)
+      // A panel that opens below doesn't push the primary entry out of view.
+      const { scrollTop, clientHeight } = element
+      if (clientHeight < height && !rowNeedsScroll(primary.current, scrollTop, height, ROW_HEIGHT))
+        element.scrollTop = Math.max(scrollTop, (primary.current + 1) * ROW_HEIGHT - clientHeight)
+      height = clientHeight
+    }
     measure()
     const observer = new ResizeObserver(measure)
     observer.observe(element)
@@ -100,6 +111,14 @@ export function PublicationsTable() {
       virtual.scrollToIndex(primaryIndex, { align: 'center' })
   }, [selectedItemId, primaryIndex, virtual])
 
+  // A column that was just switched on is in sight.
+  const lastKeys = useRef(columnKeys)
+  useEffect(() => {
+    const added = columnKeys.findIndex(key => !lastKeys.current.includes(key))
+    lastKeys.current = columnKeys
+    if (shown.length) head.current!.querySelectorAll('.tq-th')[added]?.scrollIntoView({ inline: 'nearest' })
+  }, [columnKeys])
+
   function goTo(index: number, extend = false) {
     const id = shown[index]!.id
     const { selectItem, extendSelectionTo } = store.getState()
@@ -114,10 +133,6 @@ export function PublicationsTable() {
     if (last < 0) return
     const state = store.getState()
     const { key } = event
-    if ((event.ctrlKey || event.metaKey) && key.toLowerCase() === 'a') {
-      event.preventDefault()
-      return state.selectAll(shown.map(row => row.id))
-    }
     if (key === 'Delete' || key === 'Backspace') {
       if (!selectedItemId && !selectedIds.length) return
       event.preventDefault()

@@ -9,12 +9,12 @@ test.each([
   ['spare room goes to the growing columns', {}, 1000 + 20, [160, 240 + 100 / 3, 360 + 100 / 3, 160 + 100 / 3]],
   ['a column that the user sized keeps its width', { title: 300 }, 860 + 100, [160, 290, 300, 210]],
   [
-    'where room lacks, growing columns give up theirs',
+    'where room lacks, columns give up theirs',
     {},
-    760,
-    [160, 240 - 120 * 0.5, 360 - 160 * 0.5, 160 - 40 * 0.5],
+    920 - 436 / 2,
+    [160 - 72 / 2, 240 - 144 / 2, 360 - 180 / 2, 160 - 40 / 2],
   ],
-  ['down to a width that can be read', {}, 300, [160, 120, 200, 120]],
+  ['down to a width that can be read, but for those that the user sized', { authors: 240 }, 300, [88, 240, 180, 120]],
 ])('%s', (_, stored, viewport, widths) => {
   expect(columnWidths(columns, stored, viewport).map(Math.round)).toEqual(widths.map(Math.round))
 })

@@ -11,8 +11,10 @@ export interface Column {
   key: string
   header: ReactNode
   width: number
-  /** Takes spare width; where the columns don't fit, it gives width up, down to this. */
+  /** Where the columns don't fit, it gives width up, down to this. */
   shrinksTo?: number
+  /** Takes spare width. */
+  grows?: true
   className?: string
   cell: (row: PublicationRow) => ReactNode
 }
@@ -37,11 +39,29 @@ function builtinDefs(t: Translate): Record<ColumnKey, Omit<Column, 'key'>> {
     cell,
   })
   return {
-    citeKey: { header: t('column.citeKey'), width: 160, className: 'tq-td--mono', cell: row => row.citeKey },
-    type: { header: t('column.type'), width: 96, className: 'tq-td--type', cell: row => row.type },
-    authors: { header: t('column.authors'), width: 240, shrinksTo: 120, cell: row => row.authorsDisplay },
-    title: { header: t('column.title'), width: 360, shrinksTo: 200, cell: row => <MathText text={row.title} /> },
-    year: { header: t('column.year'), width: 72, className: 'tq-td--year', cell: row => row.year },
+    citeKey: {
+      header: t('column.citeKey'),
+      width: 160,
+      shrinksTo: 88,
+      className: 'tq-td--mono',
+      cell: row => row.citeKey,
+    },
+    type: { header: t('column.type'), width: 96, shrinksTo: 64, className: 'tq-td--type', cell: row => row.type },
+    authors: {
+      header: t('column.authors'),
+      width: 240,
+      shrinksTo: 96,
+      grows: true,
+      cell: row => row.authorsDisplay,
+    },
+    title: {
+      header: t('column.title'),
+      width: 360,
+      shrinksTo: 180,
+      grows: true,
+      cell: row => <MathText text={row.title} />,
+    },
+    year: { header: t('column.year'), width: 72, shrinksTo: 48, className: 'tq-td--year', cell: row => row.year },
     keywords: icon(
       'keywords',
       t('column.keywords'),
@@ -90,11 +110,21 @@ export function buildColumns(keys: string[], t: Translate): Column[] {
     key,
     ...(isBuiltinColumn(key)
       ? builtin[key]
-      : { header: key, width: 160, shrinksTo: 120, cell: (row: PublicationRow) => row.extra?.[key] ?? '' }),
+      : {
+          header: key,
+          width: 160,
+          shrinksTo: 120,
+          grows: true,
+          cell: (row: PublicationRow) => row.extra?.[key] ?? '',
+        }),
   }))
 }
 
-/** The width of each column: spare room goes to the growing ones; where room lacks, they give up theirs first. */
+/** The width in which all columns fit. */
+export const leastWidth = (columns: Column[], stored: Record<string, number>): number =>
+  columns.reduce((sum, { key, width, shrinksTo = width }) => sum + (stored[key] ?? shrinksTo), 0)
+
+/** The width of each column: spare room goes to the growing ones; where room lacks, they and others give up theirs. */
 export function columnWidths(
   columns: Column[],
   stored: Record<string, number>,
@@ -102,14 +132,15 @@ export function columnWidths(
   resizing?: { key: string; width: number },
 ): number[] {
   const base = columns.map(({ key, width }) => (resizing?.key === key ? resizing.width : (stored[key] ?? width)))
-  const flexible = columns.map(
-    ({ key, shrinksTo }) => shrinksTo !== undefined && stored[key] === undefined && resizing?.key !== key,
-  )
+  const flexible = columns.map(({ key }) => stored[key] === undefined && resizing?.key !== key)
   const spare = viewport - base.reduce((sum, width) => sum + width, 0)
-  const count = flexible.filter(Boolean).length
-  if (!viewport || !count || !spare) return base
-  if (spare > 0) return base.map((width, i) => (flexible[i] ? width + spare / count : width))
-  const slack = base.map((width, i) => (flexible[i] ? Math.max(0, width - columns[i]!.shrinksTo!) : 0))
+  if (!viewport || !spare) return base
+  if (spare > 0) {
+    const grows = columns.map((column, i) => column.grows && flexible[i])
+    const count = grows.filter(Boolean).length
+    return base.map((width, i) => (grows[i] ? width + spare / count : width))
+  }
+  const slack = columns.map(({ width, shrinksTo = width }, i) => (flexible[i] ? width - shrinksTo : 0))
   const total = slack.reduce((sum, width) => sum + width, 0)
   const share = total ? Math.min(1, -spare / total) : 0
   return base.map((width, i) => width - slack[i]! * share)
@@ -141,8 +172,9 @@ export function nextTypeMatch(rows: PublicationRow[], start: number, needle: str
 export const rowColorStyle = (color: string | undefined, selected: boolean): CSSProperties =>
   color ? { boxShadow: `inset 3px 0 ${color}`, ...(!selected && { backgroundColor: `${color}2e` }) } : {}
 
+/** Only a row that is wholly out of view: under a double-click the list must not move. */
 export const rowNeedsScroll = (index: number, offset: number, viewport: number, rowHeight: number): boolean =>
-  index >= 0 && (index * rowHeight < offset || (index + 1) * rowHeight > offset + viewport)
+  index >= 0 && ((index + 1) * rowHeight <= offset || index * rowHeight >= offset + viewport)
 
 /** Fills a cite command: `%K` becomes the keys, `%%` a percent sign. */
 export const formatCiteCommand = (template: string, citeKeys: string[]): string =>

@@ -12,7 +12,7 @@ import { TexPreviewPane } from '../entry/TexPreview.tsx'
 import { shownThemeIsDark, useStore, useStoreApi, useT, visibleRows } from '../state/store.ts'
 
 const clamp = (value: number, low: number, high: number) => Math.min(Math.max(value, low), high)
-const focusTable = () => document.querySelector<HTMLElement>('.tq-table__body')?.focus()
+export const focusTable = () => document.querySelector<HTMLElement>('.tq-table__body')?.focus({ preventScroll: true })
 
 export function Welcome() {
   const t = useT()
@@ -112,7 +112,12 @@ function ThemeToggle() {
 export function Toolbar() {
   const store = useStoreApi()
   const itemId = useStore(state => state.selectedItemId)
-  const run = (command: MenuCommand) => () => void runCommand(command, store)
+  /** The keys that follow belong to the table. */
+  const press = (act: () => unknown) => () => {
+    focusTable()
+    void act()
+  }
+  const run = (command: MenuCommand) => press(() => runCommand(command, store))
   return (
     <div className="tq-toolbar" role="toolbar">
       <Tool icon="plus" label="toolbar.new" onClick={run('newPublication')} />
@@ -122,7 +127,7 @@ export function Toolbar() {
         label="toolbar.delete"
         disabled={!itemId}
         // The primary entry alone; the menu's Delete takes the whole selection.
-        onClick={() => void (itemId && store.getState().edit({ kind: 'deleteEntry', itemId }))}
+        onClick={press(() => itemId && store.getState().edit({ kind: 'deleteEntry', itemId }))}
       />
       <span className="tq-gap" />
       <Tool label="toolbar.macros" onClick={run('editMacros')} />
@@ -154,7 +159,7 @@ export function Footer() {
   const open = useStore(state => state.documentId !== undefined)
   const rows = useStore(state => state.rows)
   const total = useStore(state => state.total)
-  const query = useStore(state => state.query)
+  const query = useStore(state => state.searched)
   const ftsIds = useStore(state => state.ftsIds)
   const groups = useStore(state => state.groups)
   const selectedGroupId = useStore(state => state.selectedGroupId)
@@ -315,12 +320,14 @@ function PaneSwitch<Value extends string>({
   )
 }
 
+const LEAST_SIDE_PANE = 260
+
 export function RightPane() {
   const t = useT()
   const setLayout = useStore(state => state.setLayout)
   const width = useStore(state => state.settings.layout.rightPaneWidth)
   return (
-    <aside className="tq-rightpane" style={{ width }}>
+    <aside className="tq-rightpane" style={{ width, minWidth: Math.min(width, LEAST_SIDE_PANE) }}>
       <div className="tq-panebar">
         <PaneSwitch
           label={t('panel.content')}
@@ -367,10 +374,7 @@ const HideButton = ({ label, onClick }: { label: string; onClick: () => void }) 
     className="tq-btn tq-btn--quiet tq-btn--small tq-btn--icon"
     aria-label={label}
     title={label}
-    onClick={() => {
-      focusTable() // the button goes with its panel
-      onClick()
-    }}
+    onClick={onClick}
   >
     <Icon name="close" />
   </button>
@@ -416,12 +420,14 @@ export function BatchBar() {
   if (!shown) return null
   const set = () => {
     if (!field.trim()) return
+    focusTable()
     void batchEdit({ kind: 'setField', field: field.trim(), value })
     setField('')
     setValue('')
   }
   const changeKeyword = (kind: 'addKeyword' | 'removeKeyword') => {
     if (!keyword.trim()) return
+    focusTable()
     void batchEdit({ kind, keyword: keyword.trim() })
     setKeyword('')
   }

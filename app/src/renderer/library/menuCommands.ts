@@ -6,6 +6,7 @@ import type { UnbuiltCommand } from '#core/shared/unbuilt.ts'
 import { messageOf } from '#core/shared/messageOf.ts'
 import { withClipboard, type Tomarel } from '../../bridge/bridge.ts'
 import { formatCiteCommand } from './columns.tsx'
+import { changing } from '../state/changing.ts'
 import { shownThemeIsDark, type Store, type StoreRecord } from '../state/store.ts'
 
 /** The text of an HTML fragment, without the white space that ends its lines. */
@@ -54,8 +55,8 @@ type Deed = (context: CommandContext) => unknown
 
 const DEEDS: Record<Exclude<MenuCommand, DialogCommand | UnbuiltCommand>, Deed> = {
   newPublication: ({ state }) => state.edit({ kind: 'addEntry', entryType: state.settings.defaultEntryType }),
-  pastePublication: async ({ state }) =>
-    state.pasteEntries(await withClipboard(clipboard => clipboard.readText()).catch(() => '')),
+  pastePublication: ({ state }) =>
+    changing(async () => state.pasteEntries(await withClipboard(clipboard => clipboard.readText()).catch(() => ''))),
   importFile: ({ state }) => state.importFromDialog(),
   editEntry: ({ state, primary }) => primary && state.openEditor(primary),
   duplicate: ({ state, primary }) => primary && state.edit({ kind: 'duplicateEntry', itemId: primary }),

@@ -1,11 +1,22 @@
-// The code editor is large and few need it at once: it loads when the first one opens.
+// The code editor is large and few need it at once: it loads while the window has nothing else to do, at the latest when
+// the first one opens.
 
-import { lazy, Suspense, type ComponentProps } from 'react'
+import { useEffect, useState, type ComponentProps } from 'react'
+import type { CodeEditor as Editor } from './codeEditor.tsx'
 
-const Loaded = lazy(async () => ({ default: (await import('./codeEditor.tsx')).CodeEditor }))
+let Loaded: typeof Editor | undefined
 
-export const CodeEditor = (props: ComponentProps<typeof Loaded>) => (
-  <Suspense>
-    <Loaded {...props} />
-  </Suspense>
-)
+async function load(): Promise<void> {
+  Loaded = (await import('./codeEditor.tsx')).CodeEditor
+}
+
+/** Call it where an editor may be opened: then it takes the first key that follows. */
+export const getEditorReady = (): void => void requestIdleCallback(() => void load())
+
+export function CodeEditor(props: ComponentProps<typeof Editor>) {
+  const [, setReady] = useState(Loaded !== undefined)
+  useEffect(() => {
+    if (!Loaded) void load().then(() => setReady(true))
+  }, [])
+  return Loaded && <Loaded {...props} />
+}

@@ -1,6 +1,6 @@
 // Which rows a window shows and which of them a click or a key selects. Pure: the store keeps the state.
 
-import { DEFAULT_SORT, type PublicationRow, type SortSpec } from '#core/shared/contract.ts'
+import { DEFAULT_SORT, type GroupNode, type PublicationRow, type SortSpec } from '#core/shared/contract.ts'
 import { parseSearchQuery, type SearchToken } from '#core/shared/searchQuery.ts'
 
 /** True when every token's words stand in the text, side by side. */
@@ -41,6 +41,25 @@ export function rangeBetween(ordered: string[], from: string | undefined, to: st
   const b = ordered.indexOf(to)
   if (a < 0 || b < 0) return undefined
   return ordered.slice(Math.min(a, b), Math.max(a, b) + 1)
+}
+
+/** The row that takes the place of those that go: the next one that stays, else the last before them. */
+export function successor(rows: PublicationRow[], gone: readonly string[]): string | undefined {
+  const leaving = new Set(gone)
+  const stays = ({ id }: PublicationRow) => !leaving.has(id)
+  const after = rows.findLastIndex(row => !stays(row)) + 1
+  return (rows[after] ?? rows.findLast(stays))?.id
+}
+
+/**
+ * The selected group in a new list; nothing when it is gone. Stored groups are known by their place, so after an undo one
+ * may have the id of another.
+ */
+export function sameGroup(before: GroupNode[], now: GroupNode[], groupId: string | undefined): string | undefined {
+  const was = before.find(({ id }) => id === groupId)
+  const is = now.find(({ id }) => id === groupId)
+  const moved = was && is?.name !== was.name && now.find(({ kind, name }) => kind === was.kind && name === was.name)
+  return (moved || is)?.id
 }
 
 /** The sort keys after a click on a column's header; `additive` is a Shift-click. */

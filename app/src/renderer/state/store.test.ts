@@ -102,6 +102,52 @@ test('late answers to older questions are dropped', async () => {
   expect(state().ftsIds).toEqual(['2'])
 })
 
+test('the rows stay until those of the next search are found', async () => {
+  answers.ftsSearch = () => ({ available: true, ids: ['2'] })
+  const search = state().setQuery('b')
+  expect([state().query, state().searched]).toEqual(['b', ''])
+  await search
+  expect([state().searched, state().ftsIds]).toEqual(['b', ['2']])
+})
+
+test('the next row takes the place of deleted ones, and hidden entries stay', async () => {
+  const rows = (ids: string[]) => () => ({ rows: ids.map(row), total: ids.length })
+  const deleting = (ids: string[]) => {
+    answers.listPublications = rows(ids)
+    return state().deleteSelection()
+  }
+  await state().selectItem('3')
+  await deleting(['1', '2', '4', '5'])
+  expect(state()).toMatchObject({ selectedIds: ['4'], selectedItemId: '4', detail: { id: '4' } })
+  state().toggleSelect('5')
+  await deleting(['1', '2'])
+  expect(state().selectedIds).toEqual(['2'])
+  state().toggleSelect('1')
+  answers.ftsSearch = () => ({ available: true, ids: ['1'] })
+  await state().setQuery('x')
+  await deleting(['2'])
+  const commands = requests('applyEdit').map(request => (request as { command: object }).command)
+  expect(commands).toEqual(['3', '1'].map(itemId => ({ kind: 'deleteEntry', itemId })))
+  expect(state().selectedIds).toEqual(['2'])
+})
+
+test('a group stays selected when its place or its name changes; one that is gone gives way to the library', async () => {
+  const list = (...names: string[]) => {
+    const authors = names.map((name, i) => ({ id: `g${i}`, kind: 'static', name, count: 1 }))
+    answers.listGroups = () => ({ groups: [{ id: 'lib', kind: 'library', name: 'Library', count: 5 }, ...authors] })
+    return state().refresh()
+  }
+  await list('A', 'B')
+  await state().selectGroup('g0')
+  await list('C', 'A', 'B')
+  expect(state().selectedGroupId).toBe('g1')
+  await list('C', 'New', 'B')
+  expect(state().selectedGroupId).toBe('g1')
+  await list('C')
+  expect(state().selectedGroupId).toBe('lib')
+  expect(requests('listPublications').at(-1)).toMatchObject({ groupId: 'lib' })
+})
+
 test('an edit asks at once, so that a page which unloads still sends it', () => {
   void state().edit({ kind: 'setField', itemId: '1', field: 'Title', value: 'x' })
   expect(requests('applyEdit')).toHaveLength(1)
@@ -112,12 +158,14 @@ test('a deleted entry leaves the screen, but not that of the window that edits i
   answers.getItemDetail = () => {
     throw new Error('Unknown itemId: 2')
   }
+  answers.listPublications = () => ({ rows: [], total: 0 })
   await state().reloadAfterExternalChange()
   expect(state()).toMatchObject({ selectedIds: [], selectedItemId: undefined, detail: undefined })
-  expect(state().error).toBe('Unknown itemId: 2')
+  expect(state().error).toBeUndefined()
   store.setState({ editorMode: true, selectedItemId: '2', detail: detail('2') })
   await state().reloadAfterExternalChange()
   expect(state().detail?.id).toBe('2')
+  expect(state().error).toBe('Unknown itemId: 2')
 })
 
 test('a search that failed is no empty answer', async () => {

@@ -33,7 +33,8 @@ import { DEFAULT_SETTINGS, type LayoutSettings, type Settings } from '#core/shar
 import { messageOf } from '#core/shared/messageOf.ts'
 import { storeT } from './translate.ts'
 import type { Tomarel } from '../../bridge/bridge.ts'
-import { nextSort, rangeBetween, visibleRows } from './listing.ts'
+import { changing } from './changing.ts'
+import { nextSort, rangeBetween, sameGroup, successor, visibleRows } from './listing.ts'
 import type { RunState } from './runs.ts'
 import { serviceActions, type ServiceActions } from './storeServices.ts'
 
@@ -72,8 +73,11 @@ export interface StoreState {
   total: number
   groups: GroupNode[]
   sort: SortSpec[]
+  /** What stands in the search box. */
   query: string
-  /** The hits of the last full-text answer, best first; null while the window filters the rows itself. */
+  /** The query that the rows on show answer: they stay until those of the next one are found. */
+  searched: string
+  /** The hits of `searched`, best first; null when the window filters the rows itself. */
   ftsIds: string[] | null
   settings: Settings
   entryTypes: EntryTypeInfo[]
@@ -196,6 +200,7 @@ const initialState = (): StoreState => ({
   groups: [],
   sort: DEFAULT_SORT,
   query: '',
+  searched: '',
   ftsIds: null,
   settings: DEFAULT_SETTINGS,
   entryTypes: [],
@@ -258,9 +263,26 @@ function coreActions(tools: ActionTools, endRuns: () => void): CoreActions {
     set({ selectedItemId: itemId, selectedIds: [itemId], selectionAnchor: itemId })
   }
 
-  function forgetSelected(gone: string[]): void {
-    const selectedIds = get().selectedIds.filter(id => !gone.includes(id))
-    set({ selectedItemId: undefined, detail: undefined, selectedIds })
+  const shownRows = () => visibleRows(get().rows, get().searched, get().ftsIds)
+
+  /** Takes deleted entries out of the selection. Where none is left, `next` takes their place. */
+  function leaveSelection(gone: readonly string[], next: string | undefined): void {
+    const { selectedIds, selectedItemId } = get()
+    const leaving = new Set(gone)
+    const rest = selectedIds.filter(id => !leaving.has(id))
+    const primary = selectedItemId && !leaving.has(selectedItemId) ? selectedItemId : (rest.at(-1) ?? next)
+    if (primary === undefined) return set({ selectedItemId: undefined, detail: undefined, selectedIds: [] })
+    set({ selectedItemId: primary, selectedIds: rest.length ? rest : [primary], selectionAnchor: primary })
+  }
+
+  /** Loads groups and rows; when the selected group is gone, those of the library. */
+  async function loadLists(): Promise<void> {
+    const listed = get().selectedGroupId ?? libraryGroupId()
+    // The rows first, since the user looks at them; the groups of a large library take longer.
+    await get().loadPublications()
+    await get().loadGroups()
+    const { selectedGroupId } = get()
+    if (selectedGroupId !== (listed ?? libraryGroupId())) await get().loadPublications()
   }
 
   function selectRange(itemId: string, orderedIds: string[], from: string | undefined): void {
@@ -292,6 +314,7 @@ function coreActions(tools: ActionTools, endRuns: () => void): CoreActions {
         total: 0,
         sort: DEFAULT_SORT,
         query: '',
+        searched: '',
         ftsIds: null,
       })
       await get().refresh()
@@ -307,17 +330,21 @@ function coreActions(tools: ActionTools, endRuns: () => void): CoreActions {
     showDialog: dialog => set({ dialog, error: undefined }),
     closeDialog: () => set({ dialog: undefined }),
 
-    reloadAfterExternalChange: (dirty = true) => get().refresh({ dirty }),
+    async reloadAfterExternalChange(dirty = true) {
+      const { selectedItemId: primary } = get()
+      const next = primary === undefined ? undefined : successor(shownRows(), [primary])
+      await get().refresh({ dirty })
+      // Undone or deleted elsewhere, the primary entry leaves its place to the next row.
+      const isLost = primary !== undefined && get().selectedItemId === undefined
+      if (isLost && shownRows().some(({ id }) => id === next)) await get().selectItem(next!)
+    },
 
     async refresh({ dirty, detail } = {}) {
       const { documentId, editorMode } = get()
       if (!documentId) return
       const shown = detail !== undefined && detail.id === get().selectedItemId
       set({ ...(dirty !== undefined && { dirty }), ...(shown && { detail }) })
-      if (!editorMode) {
-        await get().loadGroups()
-        await get().loadPublications()
-      }
+      if (!editorMode) await loadLists()
       if (!shown) await reloadDetail()
       if (editorMode) return
       if (get().selectedIds.length > 1) void get().loadMultiPanel()
@@ -330,7 +357,13 @@ function coreActions(tools: ActionTools, endRuns: () => void): CoreActions {
         if (!documentId) return
         const { groups } = await bridge.listGroups({ documentId })
         const itemCount = groups.find(group => group.kind === 'library')?.count ?? get().itemCount
-        set({ groups, itemCount, selectedGroupId: get().selectedGroupId ?? findDefaultGroupId(groups) })
+        const { groups: before, selectedGroupId, selectedFolderId } = get()
+        set({
+          groups,
+          itemCount,
+          selectedGroupId: sameGroup(before, groups, selectedGroupId) ?? findDefaultGroupId(groups),
+          selectedFolderId: sameGroup(before, groups, selectedFolderId),
+        })
       }, undefined),
 
     async loadPublications() {
@@ -339,14 +372,15 @@ function coreActions(tools: ActionTools, endRuns: () => void): CoreActions {
       const extraFields = settings.columns.filter(key => !isBuiltinColumn(key))
       set({ loading: true, error: undefined })
       await attempt(async () => {
-        const { rows, total } = await bridge.listPublications({
+        const query = {
           documentId,
           offset: 0,
           limit: -1,
           sort,
           ...(selectedGroupId === undefined ? {} : { groupId: selectedGroupId }),
           ...(extraFields.length ? { extraFields } : {}),
-        })
+        }
+        const { rows, total } = await changing(() => bridge.listPublications(query))
         set({ rows, total })
       }, undefined)
       set({ loading: false })
@@ -361,15 +395,12 @@ function coreActions(tools: ActionTools, endRuns: () => void): CoreActions {
         if (get().selectedItemId === itemId) set({ detail, detailLoading: false })
       } catch (failure) {
         const error = messageOf(failure)
-        if (get().selectedItemId !== itemId) return set({ error })
-        // The entry is gone: an undo or another window deleted it. An editor window keeps what was typed on screen.
+        // An undo or another window deleted the entry. An editor window says so, and keeps on screen what was typed.
         const gone = !get().editorMode && error.startsWith('Unknown itemId')
-        const rest = get().selectedIds.filter(id => id !== itemId)
-        set({
-          error,
-          detailLoading: false,
-          ...(gone && { detail: undefined, selectedItemId: undefined, selectedIds: rest }),
-        })
+        if (!gone) set({ error })
+        if (get().selectedItemId !== itemId) return
+        set({ detailLoading: false })
+        if (gone) leaveSelection([itemId], undefined)
       }
     },
 
@@ -491,14 +522,18 @@ function coreActions(tools: ActionTools, endRuns: () => void): CoreActions {
     },
 
     async setQuery(query) {
-      set({ query, ftsIds: null })
+      set({ query })
+      const show = (ftsIds: string[] | null) => {
+        if (get().query === query) set({ searched: query, ftsIds })
+      }
       const { documentId, settings } = get()
-      if (!documentId || !query.trim()) return
+      if (!documentId || !query.trim()) return show(null)
       try {
-        const { available, ids } = await bridge.ftsSearch({ documentId, query, includePdf: settings.fullTextSearch })
-        if (get().query === query) set({ ftsIds: available ? ids : null })
+        const request = { documentId, query, includePdf: settings.fullTextSearch }
+        const { available, ids } = await changing(() => bridge.ftsSearch(request))
+        show(available ? ids : null)
       } catch {
-        if (get().query === query) set({ ftsIds: null })
+        show(null)
       }
     },
 
@@ -512,13 +547,15 @@ function coreActions(tools: ActionTools, endRuns: () => void): CoreActions {
         const { documentId, selectedItemId: primary, editorMode } = get()
         if (!documentId) return
         // The request leaves in the same tick as the blur that caused it: a page that is unloading sends no later one.
-        const { dirty, affectedItemId, detail } = await bridge.applyEdit({ documentId, command })
+        const answer = changing(() => bridge.applyEdit({ documentId, command }))
+        const next = command.kind === 'deleteEntry' ? successor(shownRows(), [command.itemId]) : undefined
+        const { dirty, affectedItemId, detail } = await answer
         set({ error: undefined })
-        if (['addEntry', 'duplicateEntry', 'deleteEntry', 'mergeEntries'].includes(command.kind) && !editorMode)
+        if (['addEntry', 'duplicateEntry', 'mergeEntries'].includes(command.kind) && !editorMode)
           set({ selectedGroupId: undefined })
         // Whoever selected another entry meanwhile keeps it.
         if (get().selectedItemId === primary || (command.kind === 'addEntry' && !editorMode)) {
-          if (command.kind === 'deleteEntry') forgetSelected([command.itemId])
+          if (command.kind === 'deleteEntry') leaveSelection([command.itemId], next)
           else if (affectedItemId && affectedItemId !== primary) select(affectedItemId)
         }
         await get().refresh({ dirty, ...(detail && { detail }) })
@@ -529,23 +566,29 @@ function coreActions(tools: ActionTools, endRuns: () => void): CoreActions {
       attempt(async () => {
         const { documentId, selectedIds } = get()
         if (!documentId || !selectedIds.length) return
-        const { dirty } = await bridge.batchEdit({ documentId, itemIds: selectedIds, op })
-        if (op.kind === 'delete') forgetSelected(selectedIds)
+        const answer = changing(() => bridge.batchEdit({ documentId, itemIds: selectedIds, op }))
+        const next = successor(shownRows(), selectedIds)
+        const { dirty } = await answer
+        if (op.kind === 'delete') leaveSelection(selectedIds, next)
         await get().refresh({ dirty })
       }, undefined),
 
     async deleteSelection() {
-      const { selectedIds, selectedItemId } = get()
-      if (selectedIds.length > 1) return get().batchEdit({ kind: 'delete' })
-      const itemId = selectedItemId ?? selectedIds[0]
-      if (itemId !== undefined) await get().edit({ kind: 'deleteEntry', itemId })
+      // What a search or another group keeps out of sight is never deleted with the rest.
+      const selected = new Set([...get().selectedIds, get().selectedItemId])
+      const ids = shownRows().flatMap(({ id }) => (selected.has(id) ? [id] : []))
+      const [itemId] = ids
+      if (itemId === undefined) return
+      if (ids.length === 1) return get().edit({ kind: 'deleteEntry', itemId })
+      set({ selectedIds: ids })
+      await get().batchEdit({ kind: 'delete' })
     },
 
     setColor: colorIndex =>
       attempt(async () => {
         const { documentId, selectedIds } = get()
         if (!documentId || !selectedIds.length) return
-        await get().refresh(await bridge.setColor({ documentId, itemIds: selectedIds, colorIndex }))
+        await get().refresh(await changing(() => bridge.setColor({ documentId, itemIds: selectedIds, colorIndex })))
       }, undefined),
 
     async save() {

@@ -17,6 +17,7 @@ import type {
 } from '#core/shared/contract.ts'
 import { messageOf } from '#core/shared/messageOf.ts'
 import { storeT } from './translate.ts'
+import { changing } from './changing.ts'
 import { visibleRows } from './listing.ts'
 import { createRunner } from './runs.ts'
 import { type ActionTools } from './store.ts'
@@ -105,7 +106,7 @@ export function serviceActions({ bridge, get, set, attempt }: ActionTools): Serv
     }, undefined)
   }
 
-  const shownRows = () => visibleRows(get().rows, get().query, get().ftsIds)
+  const shownRows = () => visibleRows(get().rows, get().searched, get().ftsIds)
 
   return {
     endRuns() {
@@ -143,14 +144,15 @@ export function serviceActions({ bridge, get, set, attempt }: ActionTools): Serv
     importOnline: result =>
       onDocument(async documentId => {
         const answer = await bridge.importOnline({ documentId, result })
-        set({ selectedGroupId: undefined, ...(answer.affectedItemId && { selectedItemId: answer.affectedItemId }) })
+        const { affectedItemId: added } = answer
+        set({ selectedGroupId: undefined, ...(added && { selectedItemId: added, selectedIds: [added] }) })
         await get().refresh(answer)
       }, undefined),
 
     pasteEntries: text =>
       onDocument(async documentId => {
         if (!text.trim()) return set({ error: storeT(get().settings.locale)('app.clipboardEmpty') })
-        await get().afterImport(await bridge.pasteEntries({ documentId, text }))
+        await get().afterImport(await changing(() => bridge.pasteEntries({ documentId, text })))
       }, undefined),
 
     async importFiles(paths) {
@@ -212,13 +214,13 @@ export function serviceActions({ bridge, get, set, attempt }: ActionTools): Serv
         applied: false,
         dirty: get().dirty,
       })
-      const { documentId, selectedGroupId, query } = get()
+      const { documentId, selectedGroupId, searched } = get()
       if (!documentId) return { ...nothing(), dirty: false }
       try {
         const result = await bridge.findReplace({
           documentId,
           ...(selectedGroupId === undefined ? {} : { groupId: selectedGroupId }),
-          ...(query.trim() ? { itemIds: shownRows().map(row => row.id) } : {}),
+          ...(searched.trim() ? { itemIds: shownRows().map(row => row.id) } : {}),
           ...options,
         })
         if (result.applied && result.total > 0) await get().refresh(result)
@@ -354,7 +356,7 @@ export function serviceActions({ bridge, get, set, attempt }: ActionTools): Serv
 
     groupEdit: command =>
       onDocument(async documentId => {
-        const { dirty, groupId } = await bridge.groupEdit({ documentId, command })
+        const { dirty, groupId } = await changing(() => bridge.groupEdit({ documentId, command }))
         set({
           ...(command.kind === 'delete' && { selectedGroupId: undefined }),
           ...(command.kind === 'deleteFolder' && { selectedFolderId: undefined }),
@@ -370,7 +372,12 @@ export function serviceActions({ bridge, get, set, attempt }: ActionTools): Serv
       onDocument(async documentId => {
         const name = newName.trim()
         if (!name || name === oldName) return
-        await get().refresh(await bridge.renameAuthor({ documentId, oldName, newName: name }))
+        const { groupId, dirty } = await changing(() => bridge.renameAuthor({ documentId, oldName, newName: name }))
+        const { groups, selectedGroupId } = get()
+        const selected = groups.find(({ id }) => id === selectedGroupId)
+        if (selected?.kind === 'author' && (selected.storedName ?? selected.name) === oldName)
+          set({ selectedGroupId: groupId })
+        await get().refresh({ dirty })
       }, undefined),
 
     print: () =>
