@@ -1,5 +1,6 @@
 import { writeFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { setTimeout as sleep } from 'node:timers/promises'
 import type { Page } from 'playwright-core'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { openLibrary, type Library } from './libraries.ts'
@@ -134,6 +135,11 @@ test('an annotation window follows its library, and says when its text can no lo
   await page.getByRole('alert').waitFor()
   expect(await status.textContent()).toBe('')
   expect(await notes.textContent()).toBe('one two')
+
+  await page.close({ runBeforeUnload: true })
+  await sleep(500)
+  expect(await page.getByRole('alert').textContent()).toContain('The library of this entry has been closed')
+  await Promise.all([page.waitForEvent('close'), page.close({ runBeforeUnload: true })])
 })
 
 // A page of 612 × 792 points.

@@ -64,6 +64,8 @@ export interface AppEvents {
   secondInstance: { args: string[]; cwd: string }
   activate: void
   allClosed: void
+  /** The program may end at any moment. What must outlast it is written before the listener returns. */
+  endangered: void
   beforeQuit: void
   willQuit: void
 }

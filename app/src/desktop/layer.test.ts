@@ -94,6 +94,21 @@ describe('one program', () => {
     expect(program.pages().map(each => each.url())).toEqual([address])
   })
 
+  it('opens outside what the user presses in a frame, and nothing else', async () => {
+    const opened = await program.opened()
+    const link = '<a target=_blank href="https://example.org/pressed">x</a>'
+    const body = `${link}<script>open('https://example.org/unasked')</script>`
+    await page.context().route('https://frame.test/', route => route.fulfill({ contentType: 'text/html', body }))
+    await page.evaluate(() => {
+      const frame = Object.assign(document.createElement('iframe'), { src: 'https://frame.test/' })
+      frame.setAttribute('sandbox', 'allow-scripts')
+      document.body.append(frame)
+    })
+    await page.frameLocator('iframe').getByRole('link').click()
+    await expect.poll(() => program.opened()).toEqual([...opened, 'https://example.org/pressed'])
+    await page.evaluate(() => document.querySelector('iframe')!.remove())
+  })
+
   it('runs a menu item by mouse and by its shortcut', async () => {
     await page.getByRole('menuitem', { name: 'File' }).click()
     await page.getByRole('menuitem', { name: /^Greet/ }).click()
@@ -231,6 +246,13 @@ it('leaves no browser when it is killed, and starts again at once', async () => 
   await next.stop()
   await killed.stop()
   await expect.poll(() => lives(pid), { timeout: 5000 }).toBe(false) // the system clears up after the dead
+})
+
+it('names a profile folder that cannot be written', async () => {
+  const profile = join(main, 'profile')
+  const { ended, output } = launchProgram({ main, profile })
+  expect(await ended).toBe(1)
+  expect(output()).toBe(`Fixture keeps its settings in the folder ${profile}, which can't be written.\n`)
 })
 
 it('says what to install when there is no browser', async () => {

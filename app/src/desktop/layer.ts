@@ -1,6 +1,6 @@
 // The desktop over an installed browser: joins windows, menu, boxes and the system's own services.
 import { spawnSync } from 'node:child_process'
-import { mkdirSync } from 'node:fs'
+import { accessSync, constants, mkdirSync } from 'node:fs'
 import { homedir, tmpdir } from 'node:os'
 import { join, resolve } from 'node:path'
 import { fileURLToPath } from 'node:url'
@@ -14,7 +14,7 @@ import { pageServer } from './pages.ts'
 import { recentFiles } from './recent.ts'
 import { pageScripts } from './scripts.ts'
 import { appSignals } from './signal.ts'
-import { fail, Stage } from './stage.ts'
+import { Stage } from './stage.ts'
 import * as system from './system.ts'
 
 export interface DesktopOptions {
@@ -36,13 +36,21 @@ export interface DesktopOptions {
 const platform = process.platform as Desktop['platform']
 const headless = platform === 'linux' && !process.env.DISPLAY && !process.env.WAYLAND_DISPLAY
 
+/** Signals so close together are one: npm passes on the Ctrl+C that the terminal has sent to us as well. */
+const SAME_MOMENT_MS = 500
+
 /** The desktop of this process. Nothing shows before `ready`. */
 export function createDesktop(options: DesktopOptions): Desktop {
   const browser = findBrowser() ?? fail(NO_BROWSER)
   // npm starts programs in the folder of their package; a path is meant from where the command was typed.
   if (process.env.INIT_CWD) process.chdir(process.env.INIT_CWD)
   const userData = resolve(process.env.QUIREWORKS_PROFILE || join(settingsFolder(), options.name))
-  mkdirSync(userData, { recursive: true, mode: 0o700 })
+  try {
+    mkdirSync(userData, { recursive: true, mode: 0o700 })
+    accessSync(userData, constants.W_OK)
+  } catch {
+    fail(`${options.name} keeps its settings in the folder ${userData}, which can't be written.`)
+  }
 
   const args = process.argv.slice(2)
   const locale = Intl.DateTimeFormat().resolvedOptions().locale
@@ -90,6 +98,10 @@ export function createDesktop(options: DesktopOptions): Desktop {
     emptied() {
       if (!quitting) events.allClosed.fire()
     },
+    lost(why) {
+      events.endangered.fire()
+      fail(why)
+    },
   })
 
   const menuActions: MenuActions = {
@@ -123,6 +135,7 @@ export function createDesktop(options: DesktopOptions): Desktop {
     events.beforeQuit.fire()
     // An edit still being typed in one window may belong to the library of another.
     await Promise.all(stage.windows.map(window => window.commitEdits()))
+    if (signalled !== undefined) events.endangered.fire() // now with what was being typed
     for (const window of stage.windows) if (!(await window.tryClose())) return
     await end()
   }
@@ -132,7 +145,20 @@ export function createDesktop(options: DesktopOptions): Desktop {
     await stage.close()
     process.exit()
   }
-  for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.once(signal, () => void end())
+
+  let signalled: number | undefined
+  function onSignal() {
+    const first = signalled === undefined
+    if (!first && performance.now() - signalled! < SAME_MOMENT_MS) return
+    events.endangered.fire()
+    signalled = performance.now()
+    // Whoever closes the terminal can still answer questions; the second time, or unseen, nobody does.
+    if (first && !headless) desktop.quit()
+    else void end()
+  }
+  for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, onSignal)
+  // A closed terminal takes no more output: that is no reason to end.
+  for (const stream of [process.stdout, process.stderr]) stream.on('error', () => {})
 
   const desktop: Desktop = {
     name: options.name,
@@ -197,6 +223,12 @@ export function createDesktop(options: DesktopOptions): Desktop {
     secrets: system.secrets,
   }
   return desktop
+}
+
+/** Says why the program cannot go on, and ends it. */
+function fail(message: string): never {
+  console.error(message)
+  process.exit(1)
 }
 
 function settingsFolder() {

@@ -18,6 +18,7 @@ export const appSignals = (): { [K in keyof AppEvents]: Signal<AppEvents[K]> } =
   secondInstance: new Signal(),
   activate: new Signal(),
   allClosed: new Signal(),
+  endangered: new Signal(),
   beforeQuit: new Signal(),
   willQuit: new Signal(),
 })

@@ -17,18 +17,14 @@ export interface StageOptions {
   surroundings: Surroundings
   /** The last window has closed. */
   emptied(): void
+  /** No browser draws the windows any more. It ends the program. */
+  lost(why: string): never
 }
 
 interface BrowserEvents {
   'Fetch.requestPaused': PausedRequest
   'Target.attachedToTarget': { sessionId: string; targetInfo: { targetId: string; url: string; openerId?: string } }
   'Target.detachedFromTarget': { sessionId: string }
-}
-
-/** Says why the program cannot go on, and ends it. */
-export function fail(message: string): never {
-  console.error(message)
-  process.exit(1)
 }
 
 export class Stage {
@@ -103,7 +99,7 @@ export class Stage {
   async #start() {
     const { name, browser, profile, headless, locale } = this.#options
     this.#starts = [...this.#starts.filter(time => time > Date.now() - 30_000), Date.now()]
-    if (this.#starts.length > 5) fail('The browser that draws the windows ends again and again.')
+    if (this.#starts.length > 5) this.#options.lost('The browser that draws the windows ends again and again.')
     const args = [
       '--remote-debugging-pipe',
       `--user-data-dir=${profile}`,
@@ -130,6 +126,7 @@ export class Stage {
         ended: () => void this.#ended(started),
       })
       const ready = Promise.all([
+        first.promise,
         started.send('Fetch.enable', { patterns: [{ urlPattern: '*' }] }),
         started.send('Target.setAutoAttach', {
           autoAttach: true,
@@ -137,26 +134,26 @@ export class Stage {
           flatten: true,
           filter: [{ type: 'page' }],
         }),
+        started.send('Browser.setDownloadBehavior', { behavior: 'deny' }), // the program saves its files itself
         started.send('Browser.grantPermissions', {
           origin: ORIGIN,
           permissions: ['clipboardReadWrite', 'clipboardSanitizedWrite'],
         }),
-        first.promise,
       ])
       try {
-        this.#spare = (await ready)[3]
+        this.#spare = (await ready)[0]
         this.#browser = started
         return
       } catch {
         const said = await started.ended
-        if (attempt === 10) fail(`The browser ${browser} could not be started. ${said}`)
+        if (attempt === 10) this.#options.lost(`The browser ${browser} could not be started. ${said}`)
         await sleep(200)
       }
     }
   }
 
   #receive(from: Browser, first: (target: Target) => void, method: string, parameters: unknown, session?: string) {
-    if (session) return this.#ofSession(session)?.event(method, parameters)
+    if (session) return this.windows.find(window => window.hears(session))?.event(method, parameters, session)
     const act: { [K in keyof BrowserEvents]: (event: BrowserEvents[K]) => void } = {
       'Fetch.requestPaused': request => {
         const asker = this.windows.find(window => window.target?.id === request.frameId)
@@ -186,8 +183,11 @@ export class Stage {
   }
 
   async #left(from: Browser, window: LayerWindow) {
-    // A browser that is ended from outside closes its windows first: those are lost, not closed.
-    if (!window.closing && (await Promise.race([from.ended, sleep(1000, false)])) !== false) return
+    // A browser that ends closes its windows first: those are lost, not closed. Otherwise no page of ours goes unasked.
+    const patience = window.hasPort ? 10_000 : 1000
+    const ends = async () =>
+      this.#browser !== from || (await Promise.race([from.ended, sleep(patience, false)])) !== false
+    if (!window.closing && (await ends())) return
     await this.#release(window)
   }
 

@@ -44,6 +44,13 @@ interface PageEvents {
   'Page.frameClearedScheduledNavigation': { frameId: string }
   'Page.javascriptDialogOpening': { type: string }
   'Inspector.targetCrashed': void
+  'Target.attachedToTarget': { sessionId: string }
+}
+
+/** The events of a frame from another site: the browser treats it as a page of its own. */
+interface FrameEvents {
+  'Page.windowOpen': { url: string; userGesture: boolean }
+  'Target.attachedToTarget': { sessionId: string }
 }
 
 export class LayerWindow implements DesktopWindow, Asker {
@@ -60,6 +67,8 @@ export class LayerWindow implements DesktopWindow, Asker {
   target?: Target
   /** The addresses for which the page asked new windows that have not come yet. */
   readonly asked: string[] = []
+  /** The sessions of frames from other sites. */
+  readonly #frames = new Set<string>()
 
   readonly #layer: Surroundings
   readonly #page: Channel
@@ -122,9 +131,15 @@ export class LayerWindow implements DesktopWindow, Asker {
       send('Runtime.addBinding', { name: SEND }),
       send('Page.addScriptToEvaluateOnNewDocument', { source: this.#layer.scripts.page }),
       send('Page.addScriptToEvaluateOnNewDocument', { source: drawn, worldName: DRAWN_WORLD }),
+      this.#watchFrames(target.session),
       send('Runtime.runIfWaitingForDebugger'),
     ])
     this.#attached.resolve()
+  }
+
+  #watchFrames({ send }: Session) {
+    const filter = [{ type: 'iframe' }]
+    return send('Target.setAutoAttach', { autoAttach: true, waitForDebuggerOnStart: false, flatten: true, filter })
   }
 
   /** Makes the browser's first window this one. */
@@ -148,12 +163,14 @@ export class LayerWindow implements DesktopWindow, Asker {
     await this.#drawn.evaluate(`void open(${JSON.stringify(window.opening)}, '_blank', '${features}')`)
     await Promise.race([window.#attached.promise, this.target?.browser.ended])
     if (window.opening !== window.address) await window.#go()
+    window.gotFocus() // a page that has it from the start isn't told
   }
 
   /** The browser has gone; the window waits for the next. */
   lost() {
     this.target = undefined
     this.#attached = Promise.withResolvers()
+    this.#frames.clear()
     this.#page.shut()
     this.#drawn.shut()
   }
@@ -192,9 +209,29 @@ export class LayerWindow implements DesktopWindow, Asker {
 
   // ---- what the page reports
 
-  event(method: string, parameters: unknown) {
-    const act = this.#events as Record<string, ((parameters: unknown) => void) | undefined>
+  /** Whether the session is that of this page, or of a frame in it. */
+  hears(session: string): boolean {
+    return this.target?.sessionId === session || this.#frames.has(session)
+  }
+
+  event(method: string, parameters: unknown, session: string) {
+    const events = this.#frames.has(session) ? this.#frameEvents : this.#events
+    const act = events as Record<string, ((parameters: unknown) => void) | undefined>
     act[method]?.(parameters)
+  }
+
+  readonly #frameEvents: { [K in keyof FrameEvents]: (event: FrameEvents[K]) => void } = {
+    // Nothing opens here. What the user has clicked opens outside, and what a script wants does not.
+    'Page.windowOpen': ({ url, userGesture }) => {
+      if (userGesture) this.followLink(url)
+    },
+    'Target.attachedToTarget': ({ sessionId }) => this.#frameCame(sessionId),
+  }
+
+  #frameCame(sessionId: string) {
+    this.#frames.add(sessionId)
+    const session = this.target!.browser.session(sessionId)
+    Promise.all([session.send('Page.enable'), this.#watchFrames(session)]).catch(() => {}) // it has gone already
   }
 
   readonly #events: { [K in keyof PageEvents]: (event: PageEvents[K]) => void } = {
@@ -241,6 +278,7 @@ export class LayerWindow implements DesktopWindow, Asker {
       if (link) this.followLink(link)
       else this.close()
     },
+    'Target.attachedToTarget': ({ sessionId }) => this.#frameCame(sessionId),
     'Inspector.targetCrashed': () => {
       this.#page.shut()
       this.#drawn.shut()

@@ -58,7 +58,7 @@ export function entryRequests(shell: Shell) {
     },
     ftsSearch: ({ documentId, query, includePdf }) => store.ftsSearch(documentId, query, includePdf),
 
-    applyEdit: request => store.applyEdit(request),
+    applyEdit: (request, from) => windows.edit(from, () => store.applyEdit(request)),
     batchEdit: ({ documentId, itemIds, op }) => store.batchEdit(documentId, itemIds, op),
     setColor: ({ documentId, itemIds, colorIndex }) => store.setItemColor(documentId, itemIds, colorIndex),
     groupEdit: request => store.groupEdit(request),

@@ -147,6 +147,7 @@ export async function reinterpretEncoding(shell: Shell, encoding: string): Promi
   }
   try {
     store.setDocumentEncoding(documentId, encoding)
+    windows.closeEntries(documentId)
     afterReplacement(shell, documentId)
   } catch (failure) {
     reportFailure(shell, t('dialog.couldNotOpen', { path: store.documentPath(documentId) }), failure, window)

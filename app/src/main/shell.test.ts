@@ -125,6 +125,23 @@ test('a file that was opened once opens again from the recent ones, whatever its
   expect(window.title).toBe('refs.txt — Quireworks')
 })
 
+test('a library that was left unsaved opens as it was, also when it is the one asked for', async () => {
+  await runEdited('@misc{a, title = {\xe9}}', '中')
+  await open('other.bib')
+  desktop.fire('endangered', undefined)
+  writeFileSync(at('profile/unsaved/damaged.json'), '{')
+
+  desktop = scriptedDesktop({ args: [at('refs.bib')], paths: desktop.paths })
+  desktop.answers.push('OK')
+  const { store } = (await start(desktop))!
+  const [window, ...rest] = desktop.windows()
+  expect(rest).toEqual([])
+  expect(desktop.boxes).toMatchObject([{ message: `Could not open ${at('profile/unsaved/damaged.json')}` }])
+  const { documentId, ...shown } = shownBy(window!)
+  expect(shown).toMatchObject({ path: at('refs.bib'), dirty: true, encoding: 'windows1252' })
+  expect(store.itemsOf(documentId)[0]!.stringValueOfField('title')).toBe('中')
+})
+
 // ---- Saving
 
 test('a file that another program changed is replaced only when the user says so', async () => {
@@ -250,6 +267,37 @@ test('closing asks about characters that the encoding lacks, and Cancel abandons
   desktop.answers.push('Save', 'Convert to UTF-8')
   expect(await window.tryClose()).toBe(true)
   expect(read('refs.bib')).toContain('中')
+})
+
+test('windows of single entries go when their document is read anew', async () => {
+  const { window, documentId, itemId } = await runEdited('@misc{a, title = {\xe9}}')
+  await ask(window, 'openEditor', { documentId, itemId })
+  await ask(window, 'openAnnotation', { documentId, itemId })
+  desktop.answers.push('Revert')
+  desktop.choose('File', 'Revert to Saved')
+  await vi.waitFor(() => expect(desktop.windows()).toEqual([window]))
+
+  const { documentId: next } = shownBy(window)
+  await ask(window, 'openEditor', { documentId: next, itemId })
+  desktop.choose('File', 'Text Encoding', 'Cyrillic (Windows)')
+  await vi.waitFor(() => expect(desktop.windows()).toEqual([window]))
+})
+
+test('an entry’s window stays once when its last edit fails, and so does its library', async () => {
+  const { window, documentId, itemId } = await runEdited()
+  await ask(window, 'openEditor', { documentId, itemId })
+  const editor = desktop.focused()!
+  const type = (field: string) =>
+    ask(editor, 'applyEdit', { documentId, command: { kind: 'setField', itemId, field, value: 'x' } })
+  const failing = () => expect(type('')).rejects.toThrow()
+  await failing()
+  expect(await window.tryClose()).toBe(false)
+  expect(desktop.focused()).toBe(editor)
+  await type('Note')
+  await failing()
+  expect(await editor.tryClose()).toBe(false)
+  await failing()
+  expect(await editor.tryClose()).toBe(true)
 })
 
 test('a window asks only once at a time whether it may close', async () => {

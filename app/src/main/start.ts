@@ -1,5 +1,5 @@
 // The start over a given desktop: one instance, the settings, the store, the handlers, the menu, the doors for other
-// programs, the first window and the file or link it was given.
+// programs, the first window, what an earlier run left unsaved, and the file or link it was given.
 
 import { existsSync } from 'node:fs'
 import { resolve } from 'node:path'
@@ -10,6 +10,7 @@ import { startBridge } from './automation/bridge.ts'
 import { initScripting } from './automation/scripting.ts'
 import { ensureScriptsDir } from './automation/savedScripts.ts'
 import { menuBar } from './menu.ts'
+import { keepUnsaved, openUnsaved } from './recovery.ts'
 import { registerIpc } from './requests.ts'
 import { loadUserStyles } from './services/userStyles.ts'
 import { getSettings, loadSettings, onSettings } from './settings.ts'
@@ -73,6 +74,8 @@ export async function start(desktop: Desktop): Promise<Shell | undefined> {
     if (desktop.platform !== 'darwin') desktop.quit()
   })
 
+  desktop.on('endangered', () => keepUnsaved(shell))
+
   if (!(await desktop.lock())) return undefined
   const drawing = desktop.ready()
   await setImmediate() // The browser is on its way now, while we read the settings and the library.
@@ -91,9 +94,10 @@ export async function start(desktop: Desktop): Promise<Shell | undefined> {
   startBridge(shell)
   initScripting(shell)
   const first = windows.createWindow()
+  const recovered = openUnsaved(shell, first)
   ready = true
   const path = pendingOpenPath ?? startupOpenPath(desktop.args)
-  if (path) windows.openOrReport(path, first)
+  if (path) windows.openOrReport(path, recovered ? undefined : first)
   for (const link of [...earlyLinks, ...desktop.args.filter(isAppUrl).slice(0, 1)]) handleLink(link)
   await drawing
   return shell

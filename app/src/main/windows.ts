@@ -1,7 +1,6 @@
 // The windows of the program: which library each shows, which one a command means, opening files into them, telling them
 // of changes, and the question before one with unsaved changes closes.
 
-import { resolve } from 'node:path'
 import type { NoticeName, Notices, OpenedDocument } from '#core/shared/contract.ts'
 import type { DesktopWindow } from '../desktop/desktop.ts'
 import { clearDocumentHooks } from './automation/scriptRuns.ts'
@@ -15,12 +14,19 @@ const ENTRY_WINDOWS = {
   annotation: { width: 640, height: 780, title: 'annotation.windowTitleEmpty' },
 } as const
 
+interface EntryWindow {
+  documentId: string
+  window: DesktopWindow
+  /** Its last edit failed, so what was typed is in this window only. The user learns of it at the first try to close. */
+  unsaved?: 'unseen' | 'seen'
+}
+
 export class Windows {
   readonly #shell: Shell
   /** The windows that show a library, by its document's id, in the order in which the documents came. */
   readonly #libraries = new Map<string, DesktopWindow>()
   /** Editor and annotation windows, by their page's fragment. They outlive the window of their library. */
-  readonly #entries = new Map<string, { documentId: string; window: DesktopWindow }>()
+  readonly #entries = new Map<string, EntryWindow>()
   /** The manual and other windows with a page of their own: they get no notices and parent no dialogs. */
   readonly #plain = new Set<DesktopWindow>()
   readonly #asking = new Set<DesktopWindow>()
@@ -115,8 +121,44 @@ export class Windows {
     if (open) return open.window.bringForward()
     const { width, height, title } = ENTRY_WINDOWS[kind]
     const window = this.#shell.desktop.openWindow({ width, height, title: t(title), page: { app: true, fragment } })
-    this.#entries.set(fragment, { documentId, window })
+    const entry: EntryWindow = { documentId, window }
+    this.#entries.set(fragment, entry)
+    window.onClosing(async () => this.#noneUnseen([entry]))
     window.onClosed(() => this.#entries.delete(fragment))
+  }
+
+  /** Carries out an edit that a page sends. */
+  edit<T>(from: DesktopWindow, run: () => T): T {
+    const entry = [...this.#entries.values()].find(({ window }) => window === from)
+    try {
+      const answer = run()
+      if (entry) entry.unsaved = undefined
+      return answer
+    } catch (failure) {
+      if (entry) entry.unsaved ??= 'unseen'
+      throw failure
+    }
+  }
+
+  /** Whether these windows may go. One whose last edit failed stays once, with what was typed and the reason. */
+  #noneUnseen(entries: EntryWindow[]): boolean {
+    const entry = entries.find(({ unsaved }) => unsaved === 'unseen')
+    if (!entry) return true
+    entry.unsaved = 'seen'
+    entry.window.bringForward()
+    return false
+  }
+
+  #entriesOf(documentId: string): EntryWindow[] {
+    return [...this.#entries.values()].filter(entry => entry.documentId === documentId)
+  }
+
+  /** Closes the windows of the document's entries: it was read anew, and what they show is gone. */
+  closeEntries(documentId: string): void {
+    for (const entry of this.#entriesOf(documentId)) {
+      entry.unsaved = 'seen'
+      entry.window.close()
+    }
   }
 
   /** Counts a window among those that show a page of their own. */
@@ -155,11 +197,18 @@ export class Windows {
 
   /** Reads the file into the window; a library that it showed before is closed without a question. */
   loadDocumentInto(window: DesktopWindow, path: string): OpenedDocument {
-    const { store, desktop, buildMenu } = this.#shell
-    const opened = store.openFile(path)
-    desktop.addRecent(resolve(path))
+    return this.show(this.#shell.store.openFile(path), window)
+  }
+
+  /** Gives the window a document that has just been opened. */
+  show(opened: OpenedDocument, window: DesktopWindow): OpenedDocument {
+    const { desktop, buildMenu } = this.#shell
+    desktop.addRecent(opened.path)
     const before = this.docIdForWindow(window)
-    if (before) this.closeDocument({ documentId: before })
+    if (before) {
+      this.closeEntries(before)
+      this.closeDocument({ documentId: before })
+    }
     this.#libraries.set(opened.documentId, window)
     this.#lastFocused = opened.documentId
     this.setWindowTitle(window, opened.displayName, opened.path)
@@ -203,10 +252,9 @@ export class Windows {
 
   /** Has every window of the document send what is being typed there. */
   async commitEdits(documentId: string): Promise<void> {
-    const entries = [...this.#entries.values()].filter(each => each.documentId === documentId)
     await Promise.all([
       this.windowForDoc(documentId)?.commitEdits(),
-      ...entries.map(({ window }) => window.commitEdits()),
+      ...this.#entriesOf(documentId).map(({ window }) => window.commitEdits()),
     ])
   }
 
@@ -231,6 +279,7 @@ export class Windows {
     const documentId = this.docIdForWindow(window)
     if (!documentId) return true
     await this.commitEdits(documentId)
+    if (!this.#noneUnseen(this.#entriesOf(documentId))) return false
     if (!store.isDirty(documentId)) return true
     const answer = await ask(this.#shell, {
       parent: window,

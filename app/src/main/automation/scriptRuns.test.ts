@@ -159,7 +159,7 @@ test('change hooks follow the edits of windows, each as a step of its own that U
 
   run('')
   await edit(documentId, id, 'Last')
-  expect([title(), told()]).toEqual(['Last', 1])
+  expect([title(), told()]).toEqual(['Last', 2]) // undo told it too
 })
 
 test('a change hook that never ends is dropped', async () => {

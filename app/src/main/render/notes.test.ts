@@ -46,7 +46,15 @@ test('cite commands and the bibliography', () => {
 
 test('what could run or navigate is taken out', () => {
   const html =
-    '<script>x</script><img src=x onerror=y><a href="javascript:z" onclick=y>l</a><iframe src="https://v/1"></iframe>'
+    '<script>x</script><img src=x onerror=y><a href="javascript:z" onclick=y>l</a><iframe src="https://v/1" sandbox="allow-popups"></iframe>'
   expect(renderMarkdown(html)).not.toMatch(/script>|<img|onclick|href|iframe/)
-  expect(renderNotes(html, known)).toContain('<iframe src="https://v/1"></iframe>')
+  expect(renderNotes(html, known)).toContain(
+    '<iframe src="https://v/1" sandbox="allow-scripts allow-same-origin allow-forms allow-presentation"></iframe>',
+  )
+})
+
+test('a text cannot look like a part of the program', () => {
+  const html = '<span class="mine tq-modal\ntq-btn">x</span><span class="tq-modal">y</span>'
+  for (const render of [renderMarkdown, (text: string) => renderNotes(text, known)])
+    expect(render(html)).toBe('<p><span class="mine">x</span><span>y</span></p>\n')
 })

@@ -76,9 +76,14 @@ const LINK_TRANSFORM: IOptions['transformTags'] = {
 
 const STRICT_OPTS: IOptions = {
   allowedTags: BASE_TAGS,
-  allowedAttributes: { a: ['class', 'data-open-url', 'data-cite', 'title'], span: ['class'] },
+  allowedAttributes: { a: ['class', 'data-open-url', 'data-cite', 'title'] },
+  // With the program's own classes a text could draw a false message box.
+  allowedClasses: { span: [/^(?!tq-)/] },
   transformTags: LINK_TRANSFORM,
 }
+
+/** An embedded page runs, but it can't leave its frame, open windows or dialogs, or save files. */
+const FRAME_SANDBOX = 'allow-scripts allow-same-origin allow-forms allow-presentation'
 
 const NOTES_OPTS: IOptions = {
   ...STRICT_OPTS,
@@ -86,6 +91,10 @@ const NOTES_OPTS: IOptions = {
   allowedAttributes: {
     ...(STRICT_OPTS.allowedAttributes as Record<string, string[]>),
     iframe: 'src width height frameborder allow allowfullscreen loading title sandbox'.split(' '),
+  },
+  transformTags: {
+    ...LINK_TRANSFORM,
+    iframe: (tagName, attribs) => ({ tagName, attribs: { ...attribs, sandbox: FRAME_SANDBOX } }),
   },
   allowedSchemesByTag: { iframe: ['http', 'https'] },
   allowIframeRelativeUrls: false,

@@ -59,6 +59,7 @@ import { createState, itemForCiteKey, itemOf, nextDocumentId, noticeFieldTypes }
 import type { DocumentState, PdfIndex, StoreContext } from './state.ts'
 import { libraryText, sameText, writeAhead } from './text.ts'
 import * as undo from './undo.ts'
+import * as unsavedCopy from './unsavedCopy.ts'
 import * as views from './views.ts'
 
 type PanelPreview = Operations['previewPanel']['request']
@@ -107,6 +108,11 @@ export class DocumentStore implements StoreContext {
     return this.#register(state)
   }
 
+  /** Opens a library as `keepUnsaved` left it. */
+  openUnsaved(copy: string): OpenedDocument {
+    return this.#register(unsavedCopy.readUnsavedCopy(copy))
+  }
+
   #register(state: DocumentState): OpenedDocument {
     this.docs.set(state.documentId, state)
     // What fails here fails again, and is reported, when an edit or a search needs it.
@@ -119,6 +125,7 @@ export class DocumentStore implements StoreContext {
     giveUpMovedFiles(state)
     state.closed = true
     state.fts?.close()
+    unsavedCopy.dropUnsavedCopy(state)
     this.docs.delete(documentId)
     return { documentId }
   }
@@ -279,6 +286,11 @@ export class DocumentStore implements StoreContext {
 
   saveDocument(documentId: string, targetPath?: string, options?: saving.SaveOptions): SaveResult {
     return saving.saveDocument(this.requireDoc(documentId), targetPath, options)
+  }
+
+  /** Writes what is unsaved into the folder, where it stays until the document is saved or closed. */
+  keepUnsaved(documentId: string, folder: string): void {
+    unsavedCopy.writeUnsavedCopy(this.requireDoc(documentId), folder)
   }
 
   diskChangedSinceLoad(documentId: string): boolean {

@@ -15,6 +15,7 @@ import {
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { replaceFile } from '../disk/replaceFile.ts'
 import { DocumentStore } from './documentStore.ts'
 import { setAttachment } from './entryFiles.ts'
 import { snapshot } from './undo.ts'
@@ -191,7 +192,15 @@ test('a save that fails names the file and leaves it and the document as they we
   expect(store.summarize(documentId)).toMatchObject({ dirty: true, path })
 })
 
-test('a process that is killed while it saves leaves a whole file', async () => {
+test('a write-protected file is not replaced', () => {
+  const { documentId, path } = open('a.bib', '@misc{a}')
+  chmodSync(path, 0o444)
+  expect(() => store.saveDocument(documentId)).toThrow(`"${path}" is write-protected. Save As`)
+  expect(readFileSync(path, 'utf8')).toBe('@misc{a}')
+  store.saveDocument(documentId, join(folder, 'b.bib'))
+})
+
+test('a process that is killed while it saves leaves a whole file, and the next save clears up after it', async () => {
   const path = join(folder, 'a.bib')
   writeFileSync(path, 'a'.repeat(3_000_000))
   const program = `
@@ -206,4 +215,10 @@ test('a process that is killed while it saves leaves a whole file', async () => 
   child.kill('SIGKILL')
   await new Promise(resolve => child.once('exit', resolve))
   for (const file of [path, `${path}.bak`]) expect(readFileSync(file, 'latin1')).toMatch(/^(a{3000000}|b{3000000})$/)
+
+  const others = [`a.bib.tmp.${process.ppid}.1`, 'a.bib.tmp.2020', 'b.bib.tmp.1.1']
+  for (const name of [...others, `a.bib.tmp.${child.pid}.0`, `a.bib.bak.tmp.${child.pid}.1`])
+    writeFileSync(join(folder, name), '')
+  replaceFile(path, Buffer.from('c'), { backup: true })
+  expect(readdirSync(folder).sort()).toEqual(['a.bib', 'a.bib.bak', ...others].sort())
 })

@@ -12,9 +12,10 @@ import type { Attachment } from './entryFiles.ts'
 import { sameFile } from '../disk/sameFile.ts'
 import { giveUpMovedFiles, settleMovedFiles } from './movedFiles.ts'
 import type { DocumentState } from './state.ts'
-import { replaceFile } from '../disk/replaceFile.ts'
+import { isWriteProtected, replaceFile } from '../disk/replaceFile.ts'
 import { wholeText } from './text.ts'
 import { rebuildFromText } from './undo.ts'
+import { dropUnsavedCopy } from './unsavedCopy.ts'
 
 export interface SaveOptions {
   /** Save although another program changed the file since it was read. */
@@ -47,6 +48,9 @@ export function saveDocument(state: DocumentState, targetPath?: string, options:
   if (!options.force && target === resolve(state.path) && diskChangedSinceLoad(state)) {
     throw new ExternalChangeError(target)
   }
+  if (isWriteProtected(target)) {
+    throw new Error(`"${target}" is write-protected. Save As keeps your changes in another file.`)
+  }
   const encoding = options.encoding ?? state.encoding
   const hadBom = state.hadBom && encoding === state.encoding
   const folders = [documentFolder(state.path), dirname(target)] as const
@@ -76,6 +80,7 @@ export function saveDocument(state: DocumentState, targetPath?: string, options:
   state.hadBom = hadBom
   state.pdfPathItems = undefined
   restamp(state, fileStamp(target))
+  dropUnsavedCopy(state)
   return { documentId: state.documentId, path: target }
 }
 
@@ -123,6 +128,7 @@ export function rereadAs(state: DocumentState, encoding: string): void {
   state.hadBom = decoded.hadBom
   state.dirty = false
   restamp(state, stamp)
+  dropUnsavedCopy(state)
 }
 
 export function restamp(state: DocumentState, stamp: FileStamp | undefined): void {

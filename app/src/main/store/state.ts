@@ -54,6 +54,8 @@ export interface DocumentState {
   /** The file's time and size when it was last read or written; absent without a file. */
   savedMtimeMs?: number
   savedSize?: number
+  /** The file that keeps the unsaved document for the next start: unsavedCopy.ts. */
+  unsavedCopy?: string
 
   history: UndoHistory
   /** Files that stand in two places until the document is saved, and where those went that left a place: movedFiles.ts. */

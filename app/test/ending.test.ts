@@ -1,0 +1,102 @@
+// The program is ended from outside: by a signal, a closed terminal, a display or browser that is gone.
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { setTimeout as sleep } from 'node:timers/promises'
+import type { Page } from 'playwright-core'
+import { afterEach, beforeEach, expect, test } from 'vitest'
+import { findBrowser } from '../src/desktop/browser.ts'
+import { openLibrary } from './libraries.ts'
+import { startProgram, type Program } from './program.ts'
+
+let profile: string
+let program: Program | undefined
+
+beforeEach(() => {
+  profile = mkdtempSync(join(tmpdir(), 'quireworks-'))
+})
+afterEach(async () => {
+  program?.process.kill('SIGKILL')
+  await program?.browser.close()
+  rmSync(profile, { recursive: true, maxRetries: 5 })
+})
+
+const start = async (env?: Record<string, string>) => (program = await startProgram({ profile, env }))
+const ended = ({ process }: Program) => expect.poll(() => process.exitCode ?? process.signalCode).not.toBe(null)
+const kept = () => readdirSync(join(profile, 'unsaved'))
+const press = (page: Page, name: string) =>
+  page.getByRole('alertdialog').getByRole('button', { name, exact: true }).click()
+
+/** A library whose first entry has just been deleted. */
+async function changedLibrary(name: string) {
+  const library = await openLibrary(program!, '@misc{gone}\n@misc{stays, title = {50\\% é}}', name)
+  await library.row('gone').click()
+  await library.page.keyboard.press('Delete')
+  await library.page.getByText('•').waitFor()
+  return library
+}
+
+/** As with a display: the program sees one, and its browser does without. */
+const browserUnseen = (commands = `exec '${findBrowser()}' --headless=new "$@"`) => {
+  const path = join(profile, 'browser.sh')
+  writeFileSync(path, `#!/bin/sh\n${commands}\n`, { mode: 0o755 })
+  return { DISPLAY: ':99', QUIREWORKS_BROWSER: path }
+}
+
+test('what was unsaved is there at the next start, until it is saved or given up', async () => {
+  const first = await start()
+  const libraries = [await changedLibrary('a.bib'), await changedLibrary('b.bib')]
+  first.process.kill('SIGTERM')
+  await ended(first)
+  for (const { text } of libraries) expect(text()).toContain('gone')
+
+  writeFileSync(libraries[1]!.path, '@misc{another}')
+  const next = await start()
+  const titles = () => Promise.all(next.pages().map(page => page.title()))
+  await expect.poll(async () => (await titles()).sort()).toEqual(['a.bib — Quireworks', 'b.bib — Quireworks'])
+  const ofA = (await titles()).indexOf('a.bib — Quireworks')
+  const [a, b] = [next.pages()[ofA]!, next.pages()[1 - ofA]!]
+  for (const page of [a, b]) {
+    await page.getByText('•').waitFor()
+    await expect.poll(() => page.locator('.tq-td--mono').allTextContents()).toEqual(['stays'])
+  }
+  await b.keyboard.press('Control+s')
+  await press(b, 'Overwrite')
+  await expect.poll(libraries[1]!.text).toContain('title = {50\\% ')
+  expect(kept()).toEqual(['a.bib.json'])
+  await a.close({ runBeforeUnload: true })
+  await press(a, 'Don’t Save')
+  await expect.poll(kept).toEqual([])
+})
+
+test('where questions can be asked, the first signal asks and the next one ends', async () => {
+  const run = await start(browserUnseen())
+  await changedLibrary('a.bib')
+  run.process.stdout!.destroy()
+  run.process.stderr!.destroy()
+  // npm passes on the Ctrl+C that the terminal sends to all.
+  run.process.kill('SIGINT')
+  await sleep(20)
+  run.process.kill('SIGINT')
+  await press(run.page, 'Cancel')
+  await sleep(600)
+  // The program complains that it can't write its settings, to a console that is gone.
+  mkdirSync(join(profile, 'settings.json'))
+  for (const autosave of [false, false])
+    await run.page.evaluate(patch => globalThis.tomarel.updateSettings({ patch }), { autosave })
+  expect([run.process.exitCode, kept()]).toEqual([null, ['a.bib.json']])
+  run.process.kill('SIGHUP')
+  await ended(run)
+  expect(kept()).toEqual(['a.bib.json'])
+})
+
+test('a browser that cannot be started again ends the program, and nothing is lost', async () => {
+  const run = await start(browserUnseen())
+  await changedLibrary('a.bib')
+  browserUnseen('echo "Missing X server" >&2; exit 1')
+  const session = await run.browser.newBrowserCDPSession()
+  await session.send('Browser.crash').catch(() => {})
+  await expect.poll(() => run.process.exitCode).toBe(1)
+  expect(run.output()).toContain('Missing X server')
+  expect(readFileSync(join(profile, 'unsaved', 'a.bib.json'), 'utf8')).toContain('stays')
+})
