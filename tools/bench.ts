@@ -5,6 +5,7 @@ import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { startProgram } from '../app/test/program.ts'
+import { executeAgentTool } from '../app/src/main/assistant/agentTools.ts'
 import { DocumentStore } from '../app/src/main/store/documentStore.ts'
 import { parse } from '#core/bibtex/read.ts'
 import { serialize } from '#core/bibtex/write.ts'
@@ -89,6 +90,11 @@ row(
   'a search as typed',
   median(9, run => store.ftsSearch(documentId, 'percolation'.slice(0, run + 2), false)),
   20,
+)
+row(
+  'the assistant’s list of all entries',
+  median(5, () => executeAgentTool(store, documentId, 'list_entries', {})),
+  200,
 )
 
 const replaceA = { documentId, find: 'a', replace: 'b', regex: false, caseSensitive: false, apply: false }

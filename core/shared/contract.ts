@@ -623,7 +623,7 @@ export const OPERATIONS = {
   runScript: changes<InDocument & { code: string }, ScriptRunReply>(),
   agentKeyStatus: asks<Empty, AgentKeyStatus>(),
   agentSetKey: asks<{ key: string }, AgentKeyStatus>(),
-  agentRun: changes<InDocument & { message: string }, AgentTurnResult>(),
+  agentRun: changes<InDocument & { message: string }, AgentTurnResult & { dirty: boolean }>(),
   agentReset: asks<InDocument, Done>(),
 }
 

@@ -16,13 +16,9 @@ export const UNBUILT_OPERATIONS = [
   'fetchPdfBytes',
   'attachPdfBytes',
   'ocrScannedPdfs',
-  'agentKeyStatus',
-  'agentSetKey',
-  'agentRun',
-  'agentReset',
 ] as const
 
-export const UNBUILT_COMMANDS = ['findOpenAccessPdf', 'ocrScannedPdfs', 'assistant', 'sidePaneAssistant'] as const
+export const UNBUILT_COMMANDS = ['findOpenAccessPdf', 'ocrScannedPdfs'] as const
 
 /** Dialogs; those that a command opens have its name. */
 export const UNBUILT_DIALOGS = ['online', 'scanJournalCovers', 'preferences', 'pdfReview'] as const

@@ -103,6 +103,8 @@ export interface MessageBox {
   buttons: string[]
   default: number
   cancel: number
+  /** It comes by itself, perhaps while somebody types: for its first half second it takes no key. */
+  unasked?: boolean
 }
 export interface Filter {
   name: string

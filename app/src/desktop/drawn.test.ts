@@ -144,6 +144,20 @@ test('a box answers Enter with its default button and Escape with its cancel but
   expect(await page.evaluate('document.activeElement.id')).toBe('field')
 })
 
+test('a box that comes by itself takes no key for half a second', async () => {
+  const box = { kind: 'question', message: 'Change it?', buttons: ['Yes', 'No'], default: 0, cancel: 1, unasked: true }
+  const left = await page.evaluate(`
+    globalThis.answer = drawn.message(${JSON.stringify(box)})
+    const { shadowRoot } = [...document.documentElement.children].find(each => each.shadowRoot)
+    const press = key => new KeyboardEvent('keydown', { key, bubbles: true, cancelable: true })
+    const passed = ['Enter', 'Escape'].filter(key => shadowRoot.activeElement.dispatchEvent(press(key)))
+    ;[passed.length, shadowRoot.querySelectorAll('[role=alertdialog]').length]`)
+  expect(left).toEqual([0, 1])
+  await page.waitForTimeout(550)
+  await page.keyboard.press('Enter')
+  expect(await page.evaluate('answer')).toBe(0)
+})
+
 test('files are opened by filter, by typed path and several at once', async () => {
   for (const name of ['a.bib', 'Übung zwei.bib', 'note.txt', '.hidden.bib']) writeFileSync(join(folder, name), '')
   const filters = [

@@ -3,6 +3,7 @@
 
 import { OPERATIONS, type OperationName } from '#core/shared/contract.ts'
 import type { DesktopWindow } from '../desktop/desktop.ts'
+import { assistantRequests } from './assistant/assistant.ts'
 import { scriptRequests } from './automation/scriptRuns.ts'
 import { afterChange, showChange } from './changes.ts'
 import { citationRequests } from './citationRequests.ts'
@@ -24,6 +25,7 @@ export const handlers = (shell: Shell): Handlers => ({
   ...texRequests(shell),
   ...settingsRequests(shell),
   ...scriptRequests(shell),
+  ...assistantRequests(shell),
 })
 
 export function registerIpc(shell: Shell): void {

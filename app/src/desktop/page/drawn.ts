@@ -586,6 +586,9 @@ function modalStack(root: ShadowRoot): Modals {
   }
 }
 
+/** How long a box that comes by itself takes no key: what is typed just then was meant for something else. */
+const UNASKED_MS = 500
+
 function showMessage(modals: Modals, box: Parameters<Drawn['message']>[0]) {
   return new Promise<number>(resolve => {
     const answer = (index: number) => {
@@ -609,6 +612,16 @@ function showMessage(modals: Modals, box: Parameters<Drawn['message']>[0]) {
       if (by && at >= 0) buttons[(at + by + buttons.length) % buttons.length]!.focus()
       if (event.key === 'Enter' && at < 0) answer(box.default)
     })
+    const shown = performance.now()
+    dialog.addEventListener(
+      'keydown',
+      event => {
+        if (!box.unasked || event.timeStamp > shown + UNASKED_MS) return
+        event.preventDefault()
+        event.stopPropagation()
+      },
+      { capture: true },
+    )
     const hide = modals.show(dialog, buttons[box.default] ?? buttons[0]!, () => answer(box.cancel))
   })
 }

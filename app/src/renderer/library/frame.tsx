@@ -6,6 +6,7 @@ import type { LayoutSettings } from '#core/shared/settings.ts'
 import type { MenuCommand } from '#core/shared/commands.ts'
 import type { TextKey } from '#core/shared/i18n.ts'
 import { Icon, type IconName } from '../parts/icons.tsx'
+import { AssistantPanel } from './AssistantPanel.tsx'
 import { runCommand } from './menuCommands.ts'
 import { AnnotationBody, ViewPane } from '../entry/panes.tsx'
 import { TexPreviewPane } from '../entry/TexPreview.tsx'
@@ -326,19 +327,35 @@ export function RightPane() {
   const t = useT()
   const setLayout = useStore(state => state.setLayout)
   const width = useStore(state => state.settings.layout.rightPaneWidth)
+  const content = useStore(state => state.settings.layout.rightPaneContent)
+  const documentId = useStore(state => state.documentId)
+  const assistant = content === 'assistant'
+  const showDetails = () => setLayout({ rightPaneContent: 'details' })
   return (
     <aside className="tq-rightpane" style={{ width, minWidth: Math.min(width, LEAST_SIDE_PANE) }}>
       <div className="tq-panebar">
         <PaneSwitch
           label={t('panel.content')}
-          value="details"
+          value={content}
           options={[['details', t('panel.details')]]}
-          onChange={rightPaneContent => setLayout({ rightPaneContent })}
+          onChange={showDetails}
         />
+        <button
+          className={`tq-rptab${assistant ? ' tq-rptab--on' : ''}`}
+          aria-pressed={assistant}
+          onClick={() => (assistant ? showDetails() : setLayout({ rightPaneContent: 'assistant' }))}
+        >
+          <Icon name="assistant" />
+          {t('panel.claude')}
+        </button>
         <span className="tq-gap" />
         <HideButton label={t('panel.hide')} onClick={() => setLayout({ rightPaneVisible: false })} />
       </div>
-      <ViewPane />
+      {assistant ? (
+        <AssistantPanel key={documentId} closeButton={<HideButton label={t('common.close')} onClick={showDetails} />} />
+      ) : (
+        <ViewPane />
+      )}
     </aside>
   )
 }

@@ -53,6 +53,8 @@ const showTexPreview = ({ setLayout }: StoreRecord) =>
 
 type Deed = (context: CommandContext) => unknown
 
+const showAssistant: Deed = ({ state }) => state.setLayout({ rightPaneVisible: true, rightPaneContent: 'assistant' })
+
 const DEEDS: Record<Exclude<MenuCommand, DialogCommand | UnbuiltCommand>, Deed> = {
   newPublication: ({ state }) => state.edit({ kind: 'addEntry', entryType: state.settings.defaultEntryType }),
   pastePublication: ({ state }) =>
@@ -78,9 +80,11 @@ const DEEDS: Record<Exclude<MenuCommand, DialogCommand | UnbuiltCommand>, Deed> 
     field?.focus()
     field?.select()
   },
+  assistant: showAssistant,
   toggleSidePanel: ({ state }) => state.setLayout({ rightPaneVisible: !state.settings.layout.rightPaneVisible }),
   toggleBottomPanel: ({ state }) => state.setLayout({ bottomPanelVisible: !state.settings.layout.bottomPanelVisible }),
   sidePaneDetails: ({ state }) => state.setLayout({ rightPaneVisible: true, rightPaneContent: 'details' }),
+  sidePaneAssistant: showAssistant,
   bottomPaneAnnotation: ({ state }) => state.setLayout({ bottomPanelVisible: true, bottomPaneContent: 'annotation' }),
   bottomPaneTabbed: ({ state }) => state.setLayout({ bottomPanelVisible: true, bottomPaneContent: 'tabbed' }),
   texPreview: ({ state }) => showTexPreview(state),

@@ -434,7 +434,8 @@ export function serviceActions({ bridge, get, set, attempt }: ActionTools): Serv
       if (!documentId) return failed('No document open.')
       try {
         const result = await bridge.agentRun({ documentId, message })
-        if (result.mutated) await get().refresh()
+        const { mutated, dirty } = result
+        if (mutated && get().documentId === documentId) await get().refresh({ dirty })
         return result
       } catch (failure) {
         return failed(messageOf(failure))

@@ -1,0 +1,30 @@
+// The hosted service whose model the assistant speaks with.
+
+import { messageOf } from '#core/shared/messageOf.ts'
+import type { ModelAnswer, ModelRequest } from './agentTurn.ts'
+
+/** Fixed: nothing but the program's code says where the user's key is sent. */
+const MESSAGES = 'https://api.anthropic.com/v1/messages'
+const LIMIT_MS = 120_000
+const ERROR_SHOWN = 400
+
+/** Never fails. What it tells of an error never holds the key, whatever the service or the system says. */
+export async function callAnthropic(request: ModelRequest, key: string): Promise<ModelAnswer> {
+  const refused = (message: string): ModelAnswer => ({ error: { message: message.replaceAll(key, '…') } })
+  try {
+    const answer = await fetch(MESSAGES, {
+      method: 'POST',
+      headers: { 'content-type': 'application/json', 'x-api-key': key, 'anthropic-version': '2023-06-01' },
+      body: JSON.stringify(request),
+      redirect: 'error', // the key would go with it
+      signal: AbortSignal.timeout(LIMIT_MS),
+    })
+    if (answer.ok) return (await answer.json()) as ModelAnswer
+    const text = (await answer.text()).replaceAll(key, '…')
+    return refused(`HTTP ${answer.status}: ${text.slice(0, ERROR_SHOWN)}`)
+  } catch (failure) {
+    // What lies behind “fetch failed” says more.
+    const { cause } = failure as Error
+    return refused((cause instanceof Error && cause.message) || messageOf(failure))
+  }
+}

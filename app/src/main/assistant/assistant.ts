@@ -1,0 +1,96 @@
+// The assistant as the windows ask for it: a conversation for each library, and the box in which the user approves a
+// change.
+
+import { fieldKey } from '#core/model/types.ts'
+import type { AgentKeyStatus, AgentTurnResult } from '#core/shared/contract.ts'
+import { DEFAULT_SETTINGS } from '#core/shared/settings.ts'
+import type { Handlers } from '../handlers.ts'
+import type { Shell } from '../shell.ts'
+import { ANNOTATION_FIELD, COMPRESSED_FIELD } from '../store/noteFields.ts'
+import { t } from '../texts.ts'
+import { hasAgentKey, loadAgentKey, saveAgentKey } from './agentKey.ts'
+import { executeAgentTool, type ToolInput } from './agentTools.ts'
+import { runAgentTurn, type AgentMessage } from './agentTurn.ts'
+import { callAnthropic } from './anthropic.ts'
+
+const NOTE_FIELDS = [ANNOTATION_FIELD, COMPRESSED_FIELD].map(fieldKey)
+
+/** They turn the direction of writing, so that one reads another text than the one that is there. */
+const TURNING_MARKS = /[\u202a-\u202e\u2066-\u2069]/g
+const escaped = (mark: string): string => `\\u${mark.charCodeAt(0).toString(16)}`
+
+/** Asks over the window of the library that would change, and fails when that is closed. */
+async function approveAgentTool(
+  { desktop, store, windows }: Shell,
+  documentId: string,
+  name: string,
+  input: ToolInput,
+): Promise<boolean> {
+  const parent = windows.windowForDoc(documentId)
+  if (!parent) throw new Error('The library has been closed.')
+  // The model has not seen the notes that it would replace.
+  const replacesNotes = input.field !== undefined && NOTE_FIELDS.includes(fieldKey(input.field))
+  const answer = await desktop.message({
+    parent,
+    kind: 'question',
+    message: t('dialog.assistantRun', { name }),
+    detail: [
+      store.summarize(documentId).displayName,
+      ...(replacesNotes ? ['This field holds the notes. What is written there now will be replaced.'] : []),
+      JSON.stringify(input, null, 2).replace(TURNING_MARKS, escaped),
+    ].join('\n\n'),
+    buttons: [t('dialog.approve'), t('dialog.deny')],
+    default: 0,
+    cancel: 1,
+    unasked: true,
+  })
+  return answer === 0
+}
+
+export function assistantRequests(shell: Shell) {
+  const { desktop, store } = shell
+  const agentHistories = new Map<string, AgentMessage[]>()
+  /** The last turn of each document. The next one waits for it: the service takes no mixed exchanges. */
+  const turns = new Map<string, Promise<unknown>>()
+
+  const keyStatus = async (): Promise<AgentKeyStatus> => ({
+    hasKey: hasAgentKey(desktop),
+    encryptionAvailable: await desktop.secrets.available(),
+  })
+
+  async function takeTurn(documentId: string, message: string): Promise<AgentTurnResult> {
+    const key = await loadAgentKey(desktop)
+    if (!key) {
+      const error = 'No Anthropic API key set (Preferences → Claude Assistant).'
+      return { reply: '', toolLog: [], mutated: false, error }
+    }
+    const conversation = agentHistories.get(documentId) ?? []
+    conversation.push({ role: 'user', content: message })
+    const result = await runAgentTurn(conversation, {
+      model: store.settings.agentModel || DEFAULT_SETTINGS.agentModel,
+      callModel: request => callAnthropic(request, key),
+      executeTool: (name, input) => executeAgentTool(store, documentId, name, input),
+      approve: (name, input) => approveAgentTool(shell, documentId, name, input),
+    })
+    agentHistories.set(documentId, conversation)
+    return result
+  }
+
+  return {
+    agentKeyStatus: keyStatus,
+    async agentSetKey({ key }) {
+      await saveAgentKey(desktop, key)
+      return keyStatus()
+    },
+    async agentRun({ documentId, message }) {
+      const turn = Promise.allSettled([turns.get(documentId)]).then(() => takeTurn(documentId, message))
+      turns.set(documentId, turn)
+      const result = await turn
+      return { ...result, dirty: store.has(documentId) && store.isDirty(documentId) }
+    },
+    agentReset({ documentId }) {
+      agentHistories.delete(documentId)
+      return { ok: true }
+    },
+  } satisfies Partial<Handlers>
+}
