@@ -156,6 +156,15 @@ for (const color of ['Red', 'Green', 'Blue', 'Yellow', 'Purple']) {
 }
 row('edit in a page to the new row', edits.sort((a, b) => a - b)[2]!, 150)
 
+// The first opening loads the dialog's code too.
+const opened = page.evaluate(async () => {
+  while (!document.querySelector('.tq-prefs')) await new Promise(requestAnimationFrame)
+  return Date.now()
+})
+const pressed = Date.now()
+await page.keyboard.press('Control+,')
+row('Preferences on screen', (await opened) - pressed, 100)
+await page.keyboard.press('Escape')
 /** Presses a key in the table or clicks on an element, and answers when the window has so many rows. */
 const timeTo = (rows: number, act: { key: string; ctrlKey?: boolean } | { click: string }) =>
   page.evaluate(

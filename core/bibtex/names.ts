@@ -1,7 +1,8 @@
 // Which names a `.bib` file can hold. A cite key with a comma or a stray brace would lose the entry's fields at the next
 // reading, so names that come from outside are tested before they are taken.
 
-import { parseEntry, RESERVED_TYPES, scanBlocks } from './syntax.ts'
+import { canBeType } from '../shared/entryTypes.ts'
+import { parseEntry, scanBlocks } from './syntax.ts'
 
 export type NameKind = 'citeKey' | 'type' | 'field' | 'macro'
 
@@ -12,7 +13,7 @@ const INTACT = 'intact'
 
 /** Whether the name is the same when it is written with a field after it and read again, and so is that field. */
 export function readsBack(kind: NameKind, name: string): boolean {
-  if (kind === 'type') return /^[\w.-]+$/.test(name) && !RESERVED_TYPES.has(name.toLowerCase())
+  if (kind === 'type') return canBeType(name)
   if (PLAIN_NAME.test(name)) return true
   if (name.includes('\r')) return false
 

@@ -6,6 +6,7 @@
 
 import { complexValue, isComplex, macroNode, normalizeValue, numberNode, stringNode } from '../model/values.ts'
 import type { FieldValue, ValueNode } from '../model/values.ts'
+import { RESERVED_TYPES } from '../shared/entryTypes.ts'
 import { balanceBraces } from '../tex/tex.ts'
 
 export interface Block {
@@ -50,9 +51,6 @@ const EQUALS = 0x3d
 const AT = 0x40
 const BRACE_OPEN = 0x7b
 const BRACE_CLOSE = 0x7d
-
-/** Words whose blocks are no entries. */
-export const RESERVED_TYPES: ReadonlySet<string> = new Set(['string', 'preamble', 'comment', 'tomarel_info'])
 
 /** Blocks that hold text: quotes, commas and "%" mean nothing in them. */
 const TEXT_BLOCKS = new Set(['comment', 'preamble'])

@@ -21,7 +21,7 @@ export const UNBUILT_OPERATIONS = [
 export const UNBUILT_COMMANDS = ['findOpenAccessPdf', 'ocrScannedPdfs'] as const
 
 /** Dialogs; those that a command opens have its name. */
-export const UNBUILT_DIALOGS = ['online', 'scanJournalCovers', 'preferences', 'pdfReview'] as const
+export const UNBUILT_DIALOGS = ['online', 'scanJournalCovers', 'pdfReview'] as const
 
 export type UnbuiltOperation = (typeof UNBUILT_OPERATIONS)[number]
 export type UnbuiltCommand = (typeof UNBUILT_COMMANDS)[number]

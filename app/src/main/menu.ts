@@ -72,7 +72,11 @@ export function menuBar(shell: Shell): MenuItem[] {
   }
   const missing = (label: TextKey, shortcut?: string) => action(t(label), () => {}, shortcut, false)
 
-  const preferences = missing('menu.preferences', 'Mod+,')
+  const showPreferences = () => {
+    windows.focusedWindow()?.bringForward() // the menu may be that of an editor window
+    send('showPreferences', undefined)
+  }
+  const preferences = action(t('menu.preferences'), showPreferences, 'Mod+,')
 
   const file: MenuItem[] = [
     command('newPublication', { label: 'menu.file.newPublication' }),

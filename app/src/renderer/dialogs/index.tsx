@@ -1,11 +1,27 @@
 // The dialogs of the library window by name. The store says which one is open; its code is loaded when it first opens.
 
-import { lazy, Suspense, type ComponentType } from 'react'
+import { useEffect, useState, type ComponentType } from 'react'
 import type { UnbuiltDialog } from '#core/shared/unbuilt.ts'
 import { useStore, type DialogName, type OpenDialog } from '../state/store.ts'
 
 export interface DialogProps extends Omit<OpenDialog, 'name'> {
   onClose: () => void
+}
+
+/** As React's own, but the dialog is there as soon as its code is: that one keeps the user waiting for 0.3 s. */
+function lazy(load: () => Promise<{ default: ComponentType<DialogProps> }>): ComponentType<DialogProps> {
+  let Loaded: ComponentType<DialogProps> | undefined
+  return function Lazy(props) {
+    const [, setReady] = useState(false)
+    useEffect(() => {
+      if (Loaded) return
+      void load().then(module => {
+        Loaded = module.default
+        setReady(true)
+      })
+    }, [])
+    return Loaded && <Loaded {...props} />
+  }
 }
 
 const DIALOGS: Record<Exclude<DialogName, UnbuiltDialog>, ComponentType<DialogProps>> = {
@@ -14,6 +30,7 @@ const DIALOGS: Record<Exclude<DialogName, UnbuiltDialog>, ComponentType<DialogPr
   findBrokenLinks: lazy(async () => ({ default: (await import('./BrokenLinks.tsx')).BrokenLinks })),
   editMacros: lazy(async () => ({ default: (await import('./MacroEditor.tsx')).MacroEditor })),
   scriptConsole: lazy(async () => ({ default: (await import('./ScriptConsole.tsx')).ScriptConsole })),
+  preferences: lazy(async () => ({ default: (await import('./Preferences.tsx')).Preferences })),
   smartGroup: lazy(async () => ({ default: (await import('./SmartGroupDialog.tsx')).SmartGroupDialog })),
 }
 
@@ -23,9 +40,5 @@ export function Dialogs() {
   if (!dialog || !(dialog.name in DIALOGS)) return null
   const { name, ...about } = dialog
   const Dialog = DIALOGS[name as keyof typeof DIALOGS]
-  return (
-    <Suspense>
-      <Dialog key={JSON.stringify(dialog)} {...about} onClose={onClose} />
-    </Suspense>
-  )
+  return <Dialog key={JSON.stringify(dialog)} {...about} onClose={onClose} />
 }

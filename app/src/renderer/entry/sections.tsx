@@ -11,7 +11,7 @@ import { attachedFiles, clickMarked, openFile, openFilesMenu } from './panel.tsx
 import { citeStyleLabel, useStore, useT } from '../state/store.ts'
 
 /** Offered while the page holds no entry types from the main process. */
-const ENTRY_TYPES =
+export const ENTRY_TYPES =
   'article book inbook incollection inproceedings conference proceedings phdthesis mastersthesis techreport manual misc unpublished booklet'.split(
     ' ',
   )

@@ -36,6 +36,11 @@ export function subscribe(store: Store): () => void {
   const ends = [
     bridge.onDocumentOpened(document => void state().onDocumentOpened(document)),
     bridge.onMenuCommand(command => void runCommand(command, store)),
+    bridge.onShowPreferences(() => {
+      if (state().dialog) return
+      state().showDialog({ name: 'preferences' })
+      void state().loadSettings()
+    }),
     bridge.onMenuToggleColumn(key => void state().toggleColumn(key)),
     bridge.onMenuExportTemplate(({ templateName, scope }) => void state().exportTemplate(templateName, scope)),
     bridge.onMenuSetColor(index => void state().setColor(index || null)),

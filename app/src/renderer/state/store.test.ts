@@ -1,6 +1,6 @@
 import { beforeEach, expect, test, vi } from 'vitest'
 import type { ItemDetail, PublicationRow } from '#core/shared/contract.ts'
-import { DEFAULT_SETTINGS, mergeSettings } from '#core/shared/settings.ts'
+import { DEFAULT_SETTINGS, mergeSettings, type Settings } from '#core/shared/settings.ts'
 import type { Tomarel } from '../../bridge/bridge.ts'
 import { autosave } from './autosave.ts'
 import { createStore, type Store } from './store.ts'
@@ -197,6 +197,31 @@ test('a second press of Accept while the first is under way makes no second entr
   await Promise.all([state().acceptStagedPdf('x'), state().acceptStagedPdf('x'), state().acceptStagedPdf('y')])
   expect(requests('commitStagedEntry')).toHaveLength(1)
   expect(state().pdfReview).toMatchObject({ items: [{ itemId: 'y' }], accepted: ['1'] })
+})
+
+test('changes of one list build on each other, on what other windows did, and not on what failed', async () => {
+  let settings = DEFAULT_SETTINGS
+  answers.getSettings = () => settings
+  answers.updateSettings = ({ patch }: { patch: Partial<Settings> }) => (settings = mergeSettings(settings, patch))
+  const add = (name: string) => state().saveSettings(({ columns }) => ({ columns: [...columns, name] }))
+  await state().saveSettings({ columns: [] })
+  await Promise.all([add('A'), add('B')])
+  expect(settings.columns).toEqual(['A', 'B'])
+
+  settings = { ...settings, columns: ['A', 'B', 'theirs'] }
+  await Promise.all([state().loadSettings(), add('C')])
+  expect(settings.columns).toEqual(['A', 'B', 'theirs', 'C'])
+
+  const update = answers.updateSettings
+  answers.updateSettings = () => {
+    throw new Error('No room')
+  }
+  await add('lost')
+  expect(state().error).toBe('No room')
+  answers.updateSettings = update
+  await add('D')
+  expect(settings.columns).toEqual(['A', 'B', 'theirs', 'C', 'D'])
+  expect(state().error).toBeUndefined()
 })
 
 test('saves by itself 1.5 s after the first change, and asks no second time after a refusal', async () => {

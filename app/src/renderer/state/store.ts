@@ -29,7 +29,7 @@ import {
 } from '#core/shared/contract.ts'
 import type { Translate } from '#core/shared/i18n.ts'
 import type { DialogCommand } from '#core/shared/commands.ts'
-import { DEFAULT_SETTINGS, type LayoutSettings, type Settings } from '#core/shared/settings.ts'
+import { DEFAULT_SETTINGS, mergeSettings, type LayoutSettings, type Settings } from '#core/shared/settings.ts'
 import { messageOf } from '#core/shared/messageOf.ts'
 import { storeT } from './translate.ts'
 import type { Tomarel } from '../../bridge/bridge.ts'
@@ -112,6 +112,12 @@ export interface StoreState {
   texPreviewState: TexPreviewState
 }
 
+/**
+ * Members to set. What depends on their present values is a function of the settings with all changes that are on their
+ * way: of two quick changes of one list both last. Without an answer it changes nothing.
+ */
+export type SettingsChange = Partial<Settings> | ((settings: Settings) => Partial<Settings> | undefined)
+
 export interface CoreActions {
   onDocumentOpened: (document: OpenedDocument) => Promise<void>
   initEditor: (documentId: string, itemId: string) => Promise<void>
@@ -152,7 +158,7 @@ export interface CoreActions {
   setColor: (colorIndex: number | null) => Promise<void>
   save: () => Promise<void>
   loadSettings: () => Promise<void>
-  saveSettings: (patch: Partial<Settings>) => Promise<void>
+  saveSettings: (change: SettingsChange) => Promise<void>
   setLayout: (patch: Partial<LayoutSettings>, persist?: boolean) => void
   toggleColumn: (key: string) => Promise<void>
   loadEntryTypes: () => Promise<void>
@@ -234,6 +240,25 @@ const initialState = (): StoreState => ({
 function coreActions(tools: ActionTools, endRuns: () => void): CoreActions {
   const { bridge, get, set, attempt, reloadDetail } = tools
   let multiSeq = 0
+  /** Changes of the settings that are not answered yet, oldest first. */
+  const settingsSent = new Set<Partial<Settings>>()
+  let settingsLoading: Promise<Settings> | undefined
+  /** What the main process told last. All that it has made for this page follows them. */
+  let settingsTold: Settings | undefined
+
+  /** Takes over the settings, and loads what they show differently. */
+  async function followSettings(settings: Settings): Promise<void> {
+    const { columns } = get().settings
+    const before = settingsTold ?? settings
+    settingsTold = settings
+    set({ settings })
+    applyTheme(settings.theme)
+    if (!get().editorMode && String(settings.columns) !== String(columns)) await get().loadPublications()
+    if (JSON.stringify(settings.customTypes) !== JSON.stringify(before.customTypes)) await get().loadEntryTypes()
+    if (JSON.stringify(settings) === JSON.stringify(before)) return
+    if (get().selectedIds.length > 1) await get().loadMultiPanel()
+    else await reloadDetail()
+  }
 
   const libraryGroupId = () => get().groups.find(group => group.kind === 'library')?.id
 
@@ -607,22 +632,21 @@ function coreActions(tools: ActionTools, endRuns: () => void): CoreActions {
 
     loadSettings: () =>
       attempt(async () => {
-        const before = get().settings.columns
-        const settings = await bridge.getSettings({})
-        set({ settings })
-        applyTheme(settings.theme)
-        if (!get().editorMode && String(settings.columns) !== String(before)) await get().loadPublications()
+        settingsLoading = bridge.getSettings({}).finally(() => (settingsLoading = undefined))
+        await followSettings(await settingsLoading)
       }, undefined),
 
-    saveSettings: patch =>
+    saveSettings: change =>
       attempt(async () => {
-        const settings = await bridge.updateSettings({ patch })
-        set({ settings })
-        applyTheme(settings.theme)
-        if ('columns' in patch) await get().loadPublications()
-        if ('customTypes' in patch) await get().loadEntryTypes()
-        if (get().selectedIds.length > 1) await get().loadMultiPanel()
-        else await reloadDetail()
+        // A press on a button of a window also gives it the focus: what other windows have changed is just arriving.
+        if (typeof change === 'function' && settingsLoading) await settingsLoading.catch(() => {})
+        const patch =
+          typeof change === 'function' ? change([...settingsSent].reduce(mergeSettings, get().settings)) : change
+        if (!patch) return
+        settingsSent.add(patch)
+        const settings = await bridge.updateSettings({ patch }).finally(() => settingsSent.delete(patch))
+        set({ error: undefined })
+        await followSettings(settings)
       }, undefined),
 
     setLayout(patch, persist = true) {
@@ -632,11 +656,10 @@ function coreActions(tools: ActionTools, endRuns: () => void): CoreActions {
       if (persist) bridge.updateSettings({ patch: { layout } }).catch(() => {})
     },
 
-    toggleColumn(key) {
-      const { columns } = get().settings
-      const shown = columns.includes(key)
-      return get().saveSettings({ columns: shown ? columns.filter(column => column !== key) : [...columns, key] })
-    },
+    toggleColumn: key =>
+      get().saveSettings(({ columns }) => ({
+        columns: columns.includes(key) ? columns.filter(column => column !== key) : [...columns, key],
+      })),
 
     loadEntryTypes: () => attempt(async () => set({ entryTypes: (await bridge.listEntryTypes()).types }), undefined),
 
