@@ -131,7 +131,7 @@ export function Toolbar() {
         onClick={press(() => itemId && store.getState().edit({ kind: 'deleteEntry', itemId }))}
       />
       <span className="tq-gap" />
-      <Tool label="toolbar.macros" onClick={run('editMacros')} />
+      <Tool label="toolbar.macros" onClick={() => void runCommand('editMacros', store)} />
     </div>
   )
 }
