@@ -10,6 +10,7 @@ import { DocumentStore } from '../app/src/main/store/documentStore.ts'
 import { parse } from '#core/bibtex/read.ts'
 import { serialize } from '#core/bibtex/write.ts'
 import { makeLibrary } from './library.ts'
+import { measurePdfSearch, measureWaits } from './pdfs.ts'
 
 const ENTRIES = 20_000
 const folder = mkdtempSync(join(tmpdir(), 'quireworks-bench-'))
@@ -204,6 +205,8 @@ const scripted = await page.evaluate(
 )
 row('a script that changes 10,000 entries', scripted, 2000)
 await program.stop()
+measurePdfSearch(folder, text, row, median)
+await measureWaits(row)
 rmSync(folder, { recursive: true })
 
 console.table(rows)

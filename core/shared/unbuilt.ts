@@ -6,8 +6,6 @@
 export const UNBUILT_OPERATIONS = [
   'searchOnline',
   'importOnline',
-  'commitStagedEntry',
-  'discardStagingDoc',
   'journalCover',
   'setJournalCover',
   'scanJournalCovers',
@@ -15,13 +13,12 @@ export const UNBUILT_OPERATIONS = [
   'findOpenAccessPdf',
   'fetchPdfBytes',
   'attachPdfBytes',
-  'ocrScannedPdfs',
 ] as const
 
-export const UNBUILT_COMMANDS = ['findOpenAccessPdf', 'ocrScannedPdfs'] as const
+export const UNBUILT_COMMANDS = ['findOpenAccessPdf'] as const
 
 /** Dialogs; those that a command opens have its name. */
-export const UNBUILT_DIALOGS = ['online', 'scanJournalCovers', 'pdfReview'] as const
+export const UNBUILT_DIALOGS = ['online', 'scanJournalCovers'] as const
 
 export type UnbuiltOperation = (typeof UNBUILT_OPERATIONS)[number]
 export type UnbuiltCommand = (typeof UNBUILT_COMMANDS)[number]

@@ -14,8 +14,9 @@ export function afterChange(shell: Shell, documentId: string, by?: DesktopWindow
 }
 
 /** The same without change hooks. After an undo they would do at once what was undone; what a script did they ignore. */
-export function showChange({ windows, buildMenu }: Shell, documentId: string, by?: DesktopWindow): void {
+export function showChange({ windows, indexing, buildMenu }: Shell, documentId: string, by?: DesktopWindow): void {
   windows.broadcastDocumentChanged(documentId, by)
+  indexing.follow(documentId)
   buildMenu() // Undo names the next step.
 }
 

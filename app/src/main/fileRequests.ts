@@ -7,6 +7,8 @@ import { unescapeTexReserved } from '#core/tex/tex.ts'
 import { messageOf } from '#core/shared/messageOf.ts'
 import type { DesktopWindow } from '../desktop/desktop.ts'
 import type { Answer, Handlers, Request } from './handlers.ts'
+import { importFilesSmart } from './services/pdf/pdfImport.ts'
+import { ocrScannedPdfs } from './services/pdf/recognition.ts'
 import { type Shell } from './shell.ts'
 import { localPath } from './store/entryFiles.ts'
 import { t } from './texts.ts'
@@ -46,7 +48,7 @@ export function fileRequests(shell: Shell) {
     },
     openExternal: (request, from) => openExternalTarget(shell, request, from),
 
-    importFiles: ({ documentId, paths }) => store.importFiles(documentId, paths),
+    importFiles: ({ documentId, paths }) => importFilesSmart(shell, documentId, paths),
     importDialog: async ({ documentId }) => {
       const paths = await desktop.openDialog({
         parent: windows.dialogParent(),
@@ -58,8 +60,21 @@ export function fileRequests(shell: Shell) {
         ],
       })
       if (!paths.length) return { dirty: store.isDirty(documentId), addedIds: [], warnings: [] }
-      return store.importFiles(documentId, paths)
+      return importFilesSmart(shell, documentId, paths)
     },
+    commitStagedEntry({ documentId, stagingDocId, itemId, attachPath }) {
+      const answer = store.commitStagedEntry(stagingDocId, itemId, documentId, attachPath)
+      // What is left there is what the user still has to decide on.
+      if ('itemId' in answer) store.applyEdit({ documentId: stagingDocId, command: { kind: 'deleteEntry', itemId } })
+      return answer
+    },
+    discardStagingDoc({ stagingDocId }) {
+      if (store.has(stagingDocId)) store.closeDocument({ documentId: stagingDocId })
+      return { ok: true }
+    },
+
+    ocrScannedPdfs: (request, from) =>
+      ocrScannedPdfs(shell, request, progress => windows.notify(from, 'ocrProgress', progress)),
   } satisfies Partial<Handlers>
 }
 

@@ -3,6 +3,7 @@
 import { messageOf } from '#core/shared/messageOf.ts'
 import type { Desktop, DesktopWindow, MessageBox } from '../desktop/desktop.ts'
 import { t } from './texts.ts'
+import type { PdfIndexing } from './services/pdf/indexing.ts'
 import type { DocumentStore } from './store/documentStore.ts'
 import type { Windows } from './windows.ts'
 
@@ -10,6 +11,7 @@ export interface Shell {
   readonly desktop: Desktop
   readonly store: DocumentStore
   readonly windows: Windows
+  readonly indexing: PdfIndexing
   /** Builds the application menu anew from the state as it is now. */
   readonly buildMenu: () => void
 }

@@ -13,6 +13,7 @@ import { menuBar } from './menu.ts'
 import { keepUnsaved, openUnsaved } from './recovery.ts'
 import { registerIpc } from './requests.ts'
 import { loadUserStyles } from './services/userStyles.ts'
+import { PdfIndexing } from './services/pdf/indexing.ts'
 import { getSettings, loadSettings, onSettings } from './settings.ts'
 import { setMainLocale } from './texts.ts'
 import type { Shell } from './shell.ts'
@@ -40,9 +41,13 @@ export async function start(desktop: Desktop): Promise<Shell | undefined> {
     get windows() {
       return windows
     },
+    get indexing() {
+      return indexing
+    },
     buildMenu: () => desktop.setMenu(menuBar(shell)),
   }
   const windows = new Windows(shell)
+  const indexing = new PdfIndexing(shell)
 
   let ready = false
   let pendingOpenPath: string | undefined
@@ -73,6 +78,7 @@ export async function start(desktop: Desktop): Promise<Shell | undefined> {
   desktop.on('allClosed', () => {
     if (desktop.platform !== 'darwin') desktop.quit()
   })
+  desktop.on('willQuit', () => indexing.end())
 
   desktop.on('endangered', () => keepUnsaved(shell))
 

@@ -101,7 +101,10 @@ export class Windows {
     window.onLoad(() => {
       const documentId = this.docIdForWindow(window)
       // A new page gets the notices that have waited for it; one loaded anew knows nothing of its library.
-      if (loadedBefore && documentId) this.notifyDocumentOpened(documentId)
+      if (loadedBefore && documentId) {
+        this.#shell.store.closeDrafts(documentId)
+        this.notifyDocumentOpened(documentId)
+      }
       loadedBefore = true
     })
     window.onClosing(() => this.#mayClose(window))
@@ -214,6 +217,7 @@ export class Windows {
     this.setWindowTitle(window, opened.displayName, opened.path)
     buildMenu()
     this.notifyDocumentOpened(opened.documentId)
+    this.#shell.indexing.follow(opened.documentId)
     return opened
   }
 
@@ -274,13 +278,29 @@ export class Windows {
     }
   }
 
+  /** Asks about PDFs that are still being reviewed. */
+  async #mayDropDrafts(parent: DesktopWindow, documentId: string): Promise<boolean> {
+    const count = this.#shell.store.draftCount(documentId)
+    if (!count) return true
+    const answer = await ask(this.#shell, {
+      parent,
+      message: t('pdfReview.confirmDiscard', { count }),
+      detail: t('pdfReview.confirmDiscardDetail'),
+      buttons: [t('pdfReview.keepEditing'), t('pdfReview.discardRemaining')],
+      default: 0,
+      cancel: 0,
+    })
+    return answer === 1
+  }
+
   async #settleChanges(window: DesktopWindow): Promise<boolean> {
     const { store } = this.#shell
     const documentId = this.docIdForWindow(window)
     if (!documentId) return true
     await this.commitEdits(documentId)
     if (!this.#noneUnseen(this.#entriesOf(documentId))) return false
-    if (!store.isDirty(documentId)) return true
+    if (!(await this.#mayDropDrafts(window, documentId))) return false
+    if (!store.has(documentId) || !store.isDirty(documentId)) return true
     const answer = await ask(this.#shell, {
       parent: window,
       message: t('dialog.saveBeforeClose', { name: store.summarize(documentId).displayName }),

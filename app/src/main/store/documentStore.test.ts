@@ -99,8 +99,12 @@ test('a forced indexing run of the attached PDFs replaces the one that is going'
   const store = new DocumentStore()
   const { documentId } = store.openText('@misc{a, file = {/x/1.pdf}} @misc{b, file = {/x/2.pdf}}', '')
   const put: string[] = []
-  const check = () => ({ extract: true, reason: 'new' })
-  store.setPdfIndex({ available: true, check, put: (path, text) => put.push(text + path), search: () => [] })
+  store.setPdfIndex({
+    available: true,
+    outdated: async paths => paths,
+    put: async (path, text) => void put.push(text + path),
+    search: () => [],
+  })
   const extract = (text: string) => async () => text
   await Promise.all([
     store.indexAttachments(documentId, extract('first ')),
@@ -108,4 +112,14 @@ test('a forced indexing run of the attached PDFs replaces the one that is going'
     store.reindexAttachments(documentId, extract('forced ')),
   ])
   expect(put).toEqual(['forced /x/1.pdf', 'forced /x/2.pdf'])
+})
+
+test('drafts are no library, and close with the one that they are for', () => {
+  const store = new DocumentStore()
+  const { documentId } = store.openText('', '')
+  const drafts = store.openDrafts(documentId)
+  store.importEntry(drafts, 'misc', { Title: 'T' })
+  expect([store.openDocumentIds(), store.draftCount(documentId)]).toEqual([[documentId], 1])
+  store.closeDocument({ documentId })
+  expect(store.has(drafts)).toBe(false)
 })

@@ -113,6 +113,26 @@ export class DocumentStore implements StoreContext {
     return this.#register(unsavedCopy.readUnsavedCopy(copy))
   }
 
+  /** Opens an empty document for drafts that may come into the library. It closes with it. */
+  openDrafts(documentId: string): string {
+    const drafts = this.openText('', '').documentId
+    this.requireDoc(drafts).draftsFor = documentId
+    return drafts
+  }
+
+  #draftsFor(documentId: string): DocumentState[] {
+    return [...this.docs.values()].filter(({ draftsFor }) => draftsFor === documentId)
+  }
+
+  /** How many drafts wait for the user's decision. */
+  draftCount(documentId: string): number {
+    return this.#draftsFor(documentId).reduce((count, { library }) => count + library.items.length, 0)
+  }
+
+  closeDrafts(documentId: string): void {
+    for (const drafts of this.#draftsFor(documentId)) this.closeDocument(drafts)
+  }
+
   #register(state: DocumentState): OpenedDocument {
     this.docs.set(state.documentId, state)
     // What fails here fails again, and is reported, when an edit or a search needs it.
@@ -127,6 +147,7 @@ export class DocumentStore implements StoreContext {
     state.fts?.close()
     unsavedCopy.dropUnsavedCopy(state)
     this.docs.delete(documentId)
+    this.closeDrafts(documentId)
     return { documentId }
   }
 
@@ -143,8 +164,9 @@ export class DocumentStore implements StoreContext {
     return this.docs.has(documentId)
   }
 
+  /** The open libraries; drafts are none. */
   openDocumentIds(): string[] {
-    return [...this.docs.keys()]
+    return [...this.docs.values()].filter(({ draftsFor }) => !draftsFor).map(({ documentId }) => documentId)
   }
 
   summarize(documentId: string): OpenedDocument {
@@ -189,7 +211,7 @@ export class DocumentStore implements StoreContext {
     return listing.ftsSearch(this.requireDoc(documentId), this, query, includePdf)
   }
 
-  /** Takes the text of the attached PDFs into the PDF index, once for each opening. */
+  /** Takes the text of the attached PDFs into the PDF index, each once for each opening. */
   async indexAttachments(documentId: string, ...how: IndexingArguments): Promise<void> {
     const state = this.docs.get(documentId)
     if (state) await listing.indexAttachments(state, this.pdfIndex, ...how)
@@ -198,7 +220,8 @@ export class DocumentStore implements StoreContext {
   /** The same once more, in place of a run that is still going. */
   async reindexAttachments(documentId: string, ...how: IndexingArguments): Promise<void> {
     const state = this.docs.get(documentId)
-    if (state) state.indexingRun = undefined
+    if (state) delete state.indexingRun
+    state?.indexedPdfs.clear()
     await this.indexAttachments(documentId, ...how)
   }
 
@@ -417,6 +440,12 @@ export class DocumentStore implements StoreContext {
   itemAttachmentNames(documentId: string, itemId: string): string[] {
     const state = this.docs.get(documentId)
     return state ? attachments.itemAttachmentNames(state, itemId) : []
+  }
+
+  /** Absolute paths of the PDFs that the entry links. */
+  itemPdfPaths(documentId: string, itemId: string): string[] {
+    const state = this.requireDoc(documentId)
+    return listing.pdfPathsOfItem(state, itemOf(state, itemId))
   }
 
   findBrokenLinks(documentId: string): BrokenLink[] {

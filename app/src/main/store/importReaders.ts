@@ -1,9 +1,9 @@
 // Reads RIS and EndNote text, tagged or XML, into records shaped like BibTeX entries. Lines, tags and elements that are
 // not known are passed over.
 
-import { XMLParser, XMLValidator } from 'fast-xml-parser'
 import { splitList } from '#core/model/lists.ts'
 import { splitNameList } from '#core/names/person.ts'
+import { ATTRIBUTE, child, listed, readXml, xmlText } from './xml.ts'
 
 export interface ImportRecord {
   entryType: string
@@ -210,49 +210,8 @@ export function parseEndnoteTagged(text: string): ImportRecord[] {
   return records
 }
 
-/** An element as the XML reader gives it: its text, a list when it is repeated, or its children by name. */
-type XmlNode = undefined | string | number | XmlNode[] | { [name: string]: XmlNode }
-
-const ATTRIBUTE = '@'
-const TEXT = '#text'
-
-/** Every value stays text: an ISBN may begin with a zero. */
-const xml = new XMLParser({
-  ignoreAttributes: false,
-  attributeNamePrefix: ATTRIBUTE,
-  textNodeName: TEXT,
-  parseTagValue: false,
-  parseAttributeValue: false,
-  htmlEntities: true,
-})
-
-export function xmlText(node: XmlNode): string {
-  if (node === undefined) return ''
-  if (typeof node !== 'object') return String(node)
-  if (Array.isArray(node)) return node.map(xmlText).join(' ').trim()
-  if (node[TEXT] !== undefined) return xmlText(node[TEXT])
-  if (node.style !== undefined) return xmlText(node.style)
-  const children = Object.entries(node).filter(([name]) => !name.startsWith(ATTRIBUTE))
-  return children
-    .map(([, child]) => xmlText(child))
-    .join(' ')
-    .trim()
-}
-
-const listed = (node: XmlNode): XmlNode[] => (node === undefined ? [] : Array.isArray(node) ? node : [node])
-
-function child(node: XmlNode, ...path: string[]): XmlNode {
-  for (const name of path) {
-    if (typeof node !== 'object' || Array.isArray(node)) return undefined
-    node = Object.hasOwn(node, name) ? node[name] : undefined
-  }
-  return node
-}
-
 export function parseEndnoteXml(text: string): ImportRecord[] {
-  const valid = XMLValidator.validate(text)
-  if (valid !== true) throw new Error(`${valid.err.msg} (line ${valid.err.line})`)
-  const root = xml.parse(text) as XmlNode
+  const root = readXml(text)
   return listed(child(root, 'xml', 'records', 'record')).map(record => {
     const textAt = (...path: string[]) => xmlText(child(record, ...path)).trim()
     const listAt = (...path: string[]) =>

@@ -10,7 +10,7 @@ import {
   indexAttachments,
   listPublications,
 } from './listing.ts'
-import { createState } from './state.ts'
+import { createState, replaceLibrary } from './state.ts'
 import { DEFAULT_SETTINGS } from '#core/shared/settings.ts'
 import type { DocumentState, PdfIndex } from './state.ts'
 
@@ -87,8 +87,8 @@ test('a window of the rows, and the rows of a group', () => {
 function pdfIndexOf(texts: Map<string, string>): PdfIndex {
   return {
     available: true,
-    check: path => ({ extract: !texts.has(path), reason: '' }),
-    put: (path, text) => texts.set(path, text),
+    outdated: async paths => paths.filter(path => !texts.has(path)),
+    put: async (path, text) => void texts.set(path, text),
     search: query => [...texts].filter(([, text]) => text.includes(query)).map(([path]) => path),
   }
 }
@@ -96,18 +96,20 @@ function pdfIndexOf(texts: Map<string, string>): PdfIndex {
 test('entries found through their PDFs come after those found by their fields', async () => {
   const state = open(`
     @misc{a, file = {shared.pdf}} @misc{b, title = {Whales}, file = {own.PDF}}
-    @misc{c, file = {file:///x/shared.pdf}} @misc{d, file = {broken.pdf}} @misc{e, file = {notes.txt}}`)
+    @misc{c, file = {file:///x/shared.pdf}} @misc{d, file = {broken.pdf}} @misc{e, file = {notes.txt}}
+    @misc{f, file = {scan.pdf}}`)
   const texts = new Map<string, string>()
   const pdfIndex = pdfIndexOf(texts)
   const progress: string[] = []
   const extract = async (path: string) => {
     if (path.includes('broken')) throw new Error('Not a PDF')
+    if (path.includes('scan')) return '\n\n'
     return 'about whales'
   }
   const run = () => indexAttachments(state, pdfIndex, extract, (done, total) => progress.push(`${done}/${total}`))
   await Promise.all([run(), run()])
   expect([...texts.keys()]).toEqual(['/x/shared.pdf', '/x/own.PDF'])
-  expect(progress).toEqual(['0/3', '1/3', '2/3', '3/3'])
+  expect(progress).toEqual(['0/4', '1/4', '2/4', '3/4', '4/4'])
 
   const found = (includePdf: boolean, index?: PdfIndex) => {
     const context = { docs: new Map(), settings: DEFAULT_SETTINGS, ...(index && { pdfIndex: index }) }
@@ -116,6 +118,20 @@ test('entries found through their PDFs come after those found by their fields', 
   expect([found(false, pdfIndex), found(true), found(true, pdfIndex)]).toEqual(['b', 'b', 'b a c'])
   state.library.items[2]!.removeField('File')
   expect(found(true, pdfIndex)).toBe('b a')
+})
+
+test('undo and new files while PDFs are read leave none out', async () => {
+  const state = open('@misc{a, file = {1.pdf}} @misc{b, file = {2.pdf}}')
+  const texts = new Map<string, string>()
+  const progress: string[] = []
+  const tell = (done: number, total: number) => progress.push(`${done}/${total}`)
+  const extract = async (path: string) => {
+    if (path === '/x/1.pdf') replaceLibrary(state, parse('@misc{a, file = {3.pdf}} @misc{b, file = {2.pdf}}'))
+    return 'text'
+  }
+  await indexAttachments(state, pdfIndexOf(texts), extract, tell)
+  expect([...texts.keys()]).toEqual(['/x/1.pdf', '/x/2.pdf', '/x/3.pdf'])
+  expect(progress).toEqual(['0/2', '1/2', '2/2', '0/1', '1/1'])
 })
 
 test('a document that is closed while its PDFs are read is left alone', async () => {
@@ -150,11 +166,14 @@ test.each([
   [{ doi: ' https://doi.org/10.1/ABC ' }, 'a'],
   [{ doi: 'http://dx.doi.org/10.1/abc' }, 'a'],
   [{ doi: '10.1/ab' }, undefined],
+  [{ doi: '10.1/a_b<1>' }, 'c'],
   [{ arxivId: 'ARXIV: 2101.00001V3' }, 'b'],
   [{ doi: '10.1/none', arxivId: '2101.00001' }, 'b'],
   [{ doi: '', arxivId: ' ' }, undefined],
   [{}, undefined],
 ])('%j finds %s', (query, expected) => {
-  const state = open('@misc{none} @misc{a, doi = {doi:10.1/abc}} @misc{b, eprint = {2101.00001}}')
+  const state = open(
+    '@misc{none} @misc{a, doi = {doi:10.1/abc}} @misc{b, eprint = {2101.00001}} @misc{c, doi = {10.1/a{\\_}b%3C1%3e}}',
+  )
   expect(state.itemsById.get(findItemByIdentifier(state, query) ?? '')?.citeKey).toBe(expected)
 })

@@ -1,6 +1,6 @@
 // Reads of a document: its entries as sorted rows, full-text search, and a few look-ups.
 
-import { withoutResolver } from '#core/model/doi.ts'
+import { comparableDoi } from '#core/model/doi.ts'
 import type { BibItem } from '#core/model/item.ts'
 import { sharedTypeManager } from '#core/model/types.ts'
 import { COLUMNS } from '#core/shared/columns.ts'
@@ -15,6 +15,7 @@ import {
 import { fieldIndex } from './fieldIndex.ts'
 import { itemPdfPaths } from './entryFiles.ts'
 import { categoriesOf, groupMembers, libraryGroupId, resolveParsedGroup } from './groups.ts'
+import { perEntry } from './state.ts'
 import type { DocumentState, PdfIndex, StoreContext } from './state.ts'
 import { publicationRow } from './views.ts'
 
@@ -154,13 +155,23 @@ export function* listAhead(state: DocumentState): Generator<void> {
 
 // ---- Search
 
+/** By the library's path, which relative ones start from. */
+const keptPdfPaths = perEntry(() => new Map<string, string[]>())
+
+/** Absolute paths of the entry's PDFs. */
+export function pdfPathsOfItem(state: DocumentState, item: BibItem): string[] {
+  const kept = keptPdfPaths(state, item)
+  let paths = kept.get(state.path)
+  if (!paths) kept.set(state.path, (paths = itemPdfPaths(item, state.library, state.path)))
+  return paths
+}
+
 /** The ids of the entries that link each PDF, by its absolute path. */
 export function pdfPathsOf(state: DocumentState): Map<string, string[]> {
   if (state.pdfPathItems) return state.pdfPathItems
   const paths = new Map<string, string[]>()
   for (const item of state.library.items)
-    for (const path of itemPdfPaths(item, state.library, state.path))
-      paths.set(path, [...(paths.get(path) ?? []), item.id])
+    for (const path of pdfPathsOfItem(state, item)) paths.set(path, [...(paths.get(path) ?? []), item.id])
   return (state.pdfPathItems = paths)
 }
 
@@ -181,7 +192,19 @@ export function ftsSearch(
 /** Gives the program a turn before each file, so that nothing waits for the extraction of a whole library. */
 const nextTurn = () => new Promise(resolve => setImmediate(resolve))
 
-/** Takes the text of attached PDFs into the shared index, once after each opening. */
+/** Linked PDFs that no run has seen to since the document was opened. */
+async function newPdfs(state: DocumentState): Promise<string[]> {
+  for (const [index, item] of state.library.items.entries()) {
+    pdfPathsOfItem(state, item)
+    if (index % 200 === 199) await nextTurn()
+  }
+  return [...pdfPathsOf(state).keys()].filter(path => !state.indexedPdfs.has(path))
+}
+
+/**
+ * Takes the text of attached PDFs into the shared index, each once after the document was opened. A run goes on until
+ * nothing is left, whatever changes meanwhile; while there is one, there is no second.
+ */
 export async function indexAttachments(
   state: DocumentState,
   pdfIndex: PdfIndex | undefined,
@@ -191,19 +214,31 @@ export async function indexAttachments(
 ): Promise<void> {
   if (state.indexingRun || !pdfIndex?.available) return
   const run = (state.indexingRun = {})
-  const { library } = state
-  const paths = [...pdfPathsOf(state).keys()].filter(path => pdfIndex.check(path, pageLimit).extract)
-  onProgress(0, paths.length)
-  for (const [index, path] of paths.entries()) {
-    await nextTurn()
-    if (state.closed || state.library !== library || state.indexingRun !== run) return
-    try {
-      const text = await extract(path)
-      if (text) pdfIndex.put(path, text, pageLimit)
-    } catch {
-      // An unreadable PDF is one that can't be searched.
-    }
-    onProgress(index + 1, paths.length)
+  const stopped = () => state.closed || state.indexingRun !== run
+  try {
+    let paths = await newPdfs(state)
+    do {
+      if (stopped()) return
+      for (const path of paths) state.indexedPdfs.add(path)
+      const outdated = await pdfIndex.outdated(paths, pageLimit)
+      if (stopped()) return
+      onProgress(0, outdated.length)
+      for (const [index, path] of outdated.entries()) {
+        await nextTurn()
+        if (stopped()) return
+        try {
+          const text = await extract(path)
+          if (text.trim()) await pdfIndex.put(path, text, pageLimit)
+        } catch {
+          // An unreadable PDF is one that can't be searched.
+        }
+        if (stopped()) return
+        onProgress(index + 1, outdated.length)
+      }
+      paths = await newPdfs(state)
+    } while (paths.length)
+  } finally {
+    if (state.indexingRun === run) delete state.indexingRun
   }
 }
 
@@ -236,8 +271,6 @@ export function distinctJournals({ library }: DocumentState): JournalRef[] {
   return [...journals.values()]
 }
 
-const plainDoi = (text = ''): string => withoutResolver(text).toLowerCase()
-
 const plainArxivId = (text = ''): string =>
   text
     .trim()
@@ -250,11 +283,11 @@ export function findItemByIdentifier(
   { library }: DocumentState,
   query: { doi?: string; arxivId?: string },
 ): string | undefined {
-  const doi = plainDoi(query.doi)
+  const doi = comparableDoi(query.doi ?? '')
   const arxivId = plainArxivId(query.arxivId)
   return library.items.find(
     item =>
-      (doi && plainDoi(item.stringValueOfField('Doi', true)) === doi) ||
+      (doi && comparableDoi(item.stringValueOfField('Doi', true)) === doi) ||
       (arxivId && plainArxivId(item.stringValueOfField('Eprint', true)) === arxivId),
   )?.id
 }

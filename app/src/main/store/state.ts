@@ -67,8 +67,11 @@ export interface DocumentState {
   fts?: FtsIndex
   /** The entries that link a PDF, by its absolute path; dropped with every change. */
   pdfPathItems?: Map<string, string[]>
-  /** The run that took or takes the text of the attached PDFs into their index; without it, none was since opening. */
+  /** The run that is taking the text of attached PDFs into their index, and the PDFs that it or one before it saw to. */
   indexingRun?: object
+  readonly indexedPdfs: Set<string>
+  /** It holds drafts for this library and closes with it. */
+  draftsFor?: string
 
   readonly upkeep: Upkeep
 }
@@ -95,8 +98,9 @@ interface Upkeep {
 /** The text of attached PDFs, shared by all documents. */
 export interface PdfIndex {
   readonly available: boolean
-  check(path: string, pageLimit: number): { extract: boolean; reason: string }
-  put(path: string, text: string, pageLimit: number): void
+  /** Those of the PDFs whose text has to be taken, for the first time or anew. */
+  outdated(paths: string[], pageLimit: number): Promise<string[]>
+  put(path: string, text: string, pageLimit: number): Promise<void>
   /** Absolute paths, best match first. */
   search(query: string): string[]
 }
@@ -126,6 +130,7 @@ export function createState(library: BibLibrary, documentId: string, path = ''):
     movedFiles: [],
     leftPlaces: new Map(),
     revision: 0,
+    indexedPdfs: new Set(),
     upkeep: {
       byCiteKey: new KeyedEntries(),
       citeKeys: new TakenKeys(key => state.upkeep.byCiteKey.get(key).length > 0),

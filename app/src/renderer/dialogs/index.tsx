@@ -31,6 +31,7 @@ const DIALOGS: Record<Exclude<DialogName, UnbuiltDialog>, ComponentType<DialogPr
   editMacros: lazy(async () => ({ default: (await import('./MacroEditor.tsx')).MacroEditor })),
   scriptConsole: lazy(async () => ({ default: (await import('./ScriptConsole.tsx')).ScriptConsole })),
   preferences: lazy(async () => ({ default: (await import('./Preferences.tsx')).Preferences })),
+  pdfReview: lazy(async () => ({ default: (await import('./PdfReviewDialog.tsx')).PdfReviewDialog })),
   smartGroup: lazy(async () => ({ default: (await import('./SmartGroupDialog.tsx')).SmartGroupDialog })),
 }
 

@@ -23,6 +23,7 @@ import { useHeldOver } from '../parts/heldOver.ts'
 import { Dialogs } from '../dialogs/index.tsx'
 import { blurFocused } from '../parts/focus.ts'
 import { runCommand } from './menuCommands.ts'
+import { IndexingPanel, OcrPanel } from './runPanels.tsx'
 import { PublicationsTable } from './PublicationsTable.tsx'
 import { useStore, useStoreApi, useT, visibleRows, type Store } from '../state/store.ts'
 
@@ -180,6 +181,8 @@ export function App() {
       <Panes />
       <Footer />
       <BatchBar />
+      <OcrPanel />
+      <IndexingPanel />
       <Dialogs />
     </div>
   )

@@ -75,8 +75,18 @@ function SearchBox() {
   const query = useStore(state => state.query)
   const setQuery = useStore(state => state.setQuery)
   const fullText = useStore(state => state.settings.fullTextSearch)
+  const setFullTextSearch = useStore(state => state.setFullTextSearch)
   return (
     <div className="tq-input tq-search">
+      <button
+        className={`tq-btn tq-btn--quiet tq-btn--small tq-btn--icon tq-search__pdf${fullText ? ' tq-search__pdf--on' : ''}`}
+        aria-pressed={fullText}
+        aria-label={t('search.pdfToggle')}
+        title={t(fullText ? 'search.pdfOn' : 'search.pdfOff')}
+        onClick={() => void setFullTextSearch(!fullText)}
+      >
+        <Icon name="pdf" />
+      </button>
       <input
         className="tq-search__input"
         type="text"

@@ -70,6 +70,7 @@ const DEEDS: Record<Exclude<MenuCommand, DialogCommand | UnbuiltCommand>, Deed> 
   addAttachment: ({ state, primary }) => primary && state.addAttachment(primary),
   autoFile: ({ state, selection }) => state.autoFile(selection),
   consolidate: ({ state }) => state.consolidateLinkedFiles(),
+  ocrScannedPdfs: ({ state, selection }) => state.startOcr(selection),
   selectFromAux: ({ state }) => state.selectFromAux(),
   selectIncomplete: ({ state }) => state.selectIncomplete(),
   save: ({ state }) => state.save(),

@@ -224,6 +224,25 @@ test('changes of one list build on each other, on what other windows did, and no
   expect(state().error).toBeUndefined()
 })
 
+test('dropped PDFs wait for the dialog that is open, and for the review of earlier ones', async () => {
+  answers.discardStagingDoc = () => ({ ok: true })
+  const imported = (stagingDocId: string) => {
+    const items = [{ itemId: 'x', pdf: '/x.pdf', name: 'x.pdf' }]
+    return state().afterImport({ dirty: false, addedIds: [], warnings: [], review: { stagingDocId, items } })
+  }
+  state().showDialog({ name: 'smartGroup' })
+  await imported('first')
+  await imported('second')
+  expect(state().dialog?.name).toBe('smartGroup')
+  state().closeDialog()
+  expect([state().dialog?.name, state().pdfReview?.stagingDocId]).toEqual(['pdfReview', 'first'])
+  state().discardStagedPdf('x')
+  expect([state().dialog?.name, state().pdfReview?.stagingDocId]).toEqual(['pdfReview', 'second'])
+  await state().finishPdfReview()
+  expect([state().dialog, state().pdfReview]).toEqual([undefined, null])
+  expect(requests('discardStagingDoc')).toEqual([{ stagingDocId: 'first' }, { stagingDocId: 'second' }])
+})
+
 test('saves by itself 1.5 s after the first change, and asks no second time after a refusal', async () => {
   vi.useFakeTimers()
   const end = autosave(store)

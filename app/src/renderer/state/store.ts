@@ -353,7 +353,8 @@ function coreActions(tools: ActionTools, endRuns: () => void): CoreActions {
     },
 
     showDialog: dialog => set({ dialog, error: undefined }),
-    closeDialog: () => set({ dialog: undefined }),
+    // PDFs that were dropped before it opened still wait for their review.
+    closeDialog: () => set({ dialog: get().pdfReview ? { name: 'pdfReview' } : undefined }),
 
     async reloadAfterExternalChange(dirty = true) {
       const { selectedItemId: primary } = get()

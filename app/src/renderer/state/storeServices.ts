@@ -20,7 +20,7 @@ import { storeT } from './translate.ts'
 import { changing } from './changing.ts'
 import { visibleRows } from './listing.ts'
 import { createRunner } from './runs.ts'
-import { type ActionTools } from './store.ts'
+import type { ActionTools, PdfReviewState } from './store.ts'
 
 export interface FindReplaceOptions {
   find: string
@@ -82,6 +82,8 @@ export function serviceActions({ bridge, get, set, attempt }: ActionTools): Serv
     ocr => set({ ocr }),
   )
   let accepting = false
+  /** Reviews of later imports wait until the user is through with the one that is open. */
+  const laterReviews: PdfReviewState[] = []
 
   /** Runs the body for the open document; without one the answer is `otherwise`. */
   const onDocument = <T>(body: (documentId: string) => Promise<T>, otherwise: T): Promise<T> =>
@@ -112,6 +114,9 @@ export function serviceActions({ bridge, get, set, attempt }: ActionTools): Serv
     endRuns() {
       oaRun.forget()
       ocrRun.forget()
+      laterReviews.length = 0
+      set({ indexing: null, pdfReview: null })
+      if (get().dialog?.name === 'pdfReview') get().closeDialog()
     },
 
     addAttachment: (itemId, paths) =>
@@ -166,8 +171,10 @@ export function serviceActions({ bridge, get, set, attempt }: ActionTools): Serv
       await get().refresh({ dirty })
       if (addedIds[0] !== undefined) await get().selectItem(addedIds[0])
       if (warnings.length) set({ error: warnings.join('; ') })
-      if (review?.items.length)
-        set({ pdfReview: { stagingDocId: review.stagingDocId, items: [...review.items], accepted: [] } })
+      if (!review?.items.length) return
+      laterReviews.push({ ...review, accepted: [] })
+      if (!get().pdfReview) set({ pdfReview: laterReviews.shift()! })
+      if (!get().dialog) set({ dialog: { name: 'pdfReview' } })
     },
 
     async acceptStagedPdf(draftId) {
@@ -192,16 +199,21 @@ export function serviceActions({ bridge, get, set, attempt }: ActionTools): Serv
     discardStagedPdf(draftId) {
       const review = get().pdfReview
       if (!review) return
+      const { stagingDocId } = review
       const items = review.items.filter(item => item.itemId !== draftId)
       set({ pdfReview: { ...review, items } })
-      if (!items.length) void get().finishPdfReview()
+      if (!items.length) return void get().finishPdfReview()
+      // Before the window closes, the main process asks about the drafts that are left.
+      const command = { kind: 'deleteEntry', itemId: draftId } as const
+      bridge.applyEdit({ documentId: stagingDocId, command }).catch(() => {})
     },
 
     async finishPdfReview() {
       const review = get().pdfReview
       if (!review) return
       bridge.discardStagingDoc({ stagingDocId: review.stagingDocId }).catch(() => {})
-      set({ pdfReview: null })
+      set({ pdfReview: laterReviews.shift() ?? null })
+      get().closeDialog()
       const last = review.accepted.at(-1)
       if (last !== undefined) await get().selectItem(last)
     },
@@ -308,6 +320,8 @@ export function serviceActions({ bridge, get, set, attempt }: ActionTools): Serv
 
     applyIndexProgress({ documentId, done, total }) {
       if (documentId !== get().documentId) return
+      // The search under way finds more now.
+      if (total && done >= total && get().query.trim()) void get().setQuery(get().query)
       if (done === 0) set({ indexDismissed: null })
       if (get().indexDismissed === documentId) return
       set({ indexing: total === 0 || done >= total ? null : { done, total } })

@@ -1,0 +1,28 @@
+// Preprints as arXiv describes them. Its texts hold no tags: a "<" is a sign there.
+
+import type { OnlineResult } from '#core/shared/contract.ts'
+import { child, listed, readXml, xmlText } from '../../store/xml.ts'
+import { inOneLine, makeResult } from './hits.ts'
+
+const ABSTRACT_PAGE = /^https?:\/\/(?:[a-z]+\.)?arxiv\.org\/abs\//i
+
+export function parseArxiv(atom: string): OnlineResult[] {
+  return listed(child(readXml(atom), 'feed', 'entry')).flatMap(entry => {
+    const text = (name: string) => inOneLine(xmlText(child(entry, name)))
+    const url = text('id')
+    // An error comes as an entry too.
+    if (!ABSTRACT_PAGE.test(url)) return []
+    return makeResult('arxiv', 'article', {
+      title: text('title'),
+      authors: listed(child(entry, 'author')).map(author => inOneLine(xmlText(child(author, 'name')))),
+      year: text('published').slice(0, 4),
+      doi: text('arxiv:doi'),
+      url,
+      more: {
+        Eprint: url.replace(ABSTRACT_PAGE, ''),
+        Archiveprefix: 'arXiv',
+        Abstract: text('summary'),
+      },
+    })
+  })
+}

@@ -1,0 +1,90 @@
+import { afterEach, expect, test, vi } from 'vitest'
+import { parseArxiv } from './arxiv.ts'
+import { parseCrossref } from './crossref.ts'
+import { extractArxivId, extractDoi } from './identifiers.ts'
+import { NoAnswer, searchArxivById, searchDoi } from './sources.ts'
+
+test.each([
+  ['(see doi:10.1000/a_b(2)-c.).', '10.1000/a_b(2)-c', undefined],
+  ['https://doi.org/10.1000/X/y;', '10.1000/X/y', undefined],
+  ['110.1000/x and 10.12/x', undefined, undefined],
+  ['ArXiv: 1109.1549v2 [math.PR]', undefined, '1109.1549v2'],
+  ['arxiv.org/pdf/math-ph/0504030v1', undefined, 'math-ph/0504030v1'],
+  ['1109.1549', undefined, undefined],
+])('identifiers in "%s"', (text, doi, arxivId) => {
+  expect([extractDoi(text), extractArxivId(text)]).toEqual([doi, arxivId])
+})
+
+test('a CrossRef work becomes fields that BibTeX and TeX can read', () => {
+  const [article, chapter, report] = parseCrossref({
+    message: {
+      items: [
+        {
+          type: 'journal-article',
+          title: ['The $100 laptop &amp; <i>its</i>\n  $x^2$ &lt; $5 &amp;amp; $6'],
+          'container-title': ['Science &amp; Society'],
+          author: [{ family: 'Roe', given: 'R.' }, { family: 'Cher' }, { name: 'Food and Drug Board' }, {}],
+          issued: { 'date-parts': [[2001, 5]] },
+          DOI: '10.1000/x',
+          page: '12-15-17',
+        },
+        { type: 'book-chapter', 'container-title': ['Handbook'] },
+        { type: 'unheard-of', issued: { 'date-parts': [[null]] } },
+      ],
+    },
+  })
+  expect(article).toMatchObject({ authorsDisplay: 'R. Roe, Cher, Food and Drug Board', year: '2001' })
+  expect(article!.fields).toEqual({
+    Author: 'Roe, R. and Cher and {Food and Drug Board}',
+    Title: 'The \\$100 laptop & its $x^2$ < \\$5 &amp; \\$6',
+    Year: '2001',
+    Journal: 'Science & Society',
+    Doi: '10.1000/x',
+    Url: 'https://doi.org/10.1000/x',
+    Pages: '12--15-17',
+  })
+  expect(chapter!.fields).toEqual({ Booktitle: 'Handbook' })
+  expect(report).toMatchObject({ entryType: 'article', fields: {} })
+})
+
+const atom = (entries: string) => `<?xml version="1.0"?><feed xmlns:arxiv="x">${entries}</feed>`
+
+test('an arXiv preprint keeps its signs, and an error is none', () => {
+  const preprint = `<entry><id>http://arxiv.org/abs/1109.1549v2</id><title>Bounds for
+    p &lt; 1/2 &amp; more</title><published>2011-09-07T00:00:00Z</published><summary> A  proof. </summary>
+    <author><name>Ada Roe</name></author><arxiv:doi>10.1000/y</arxiv:doi></entry>`
+  const error = '<entry><id>http://arxiv.org/api/errors#incorrect_id_format</id><title>Error</title></entry>'
+  expect(parseArxiv(atom(error + preprint)).map(({ fields }) => fields)).toEqual([
+    {
+      Author: 'Ada Roe',
+      Title: 'Bounds for p < 1/2 & more',
+      Year: '2011',
+      Doi: '10.1000/y',
+      Url: 'http://arxiv.org/abs/1109.1549v2',
+      Eprint: '1109.1549v2',
+      Archiveprefix: 'arXiv',
+      Abstract: 'A proof.',
+    },
+  ])
+  expect(parseArxiv(atom(''))).toEqual([])
+})
+
+afterEach(() => vi.unstubAllGlobals())
+
+test('a look-up asks for the bare identifier, and for none not at all', async () => {
+  const asked: string[] = []
+  vi.stubGlobal('fetch', async (url: string) => {
+    asked.push(url)
+    return new Response(url.includes('arxiv') ? atom('') : '{}', { status: url.includes('gone') ? 404 : 200 })
+  })
+  for (const doi of ['doi: 10.1000/a{\\_}b%3Cc', ' ']) expect(await searchDoi(doi)).toEqual([])
+  for (const id of ['arXiv: 1109.1549', 'arxiv:']) expect(await searchArxivById(id)).toEqual([])
+  await expect(searchDoi('10.1000/gone')).rejects.toThrow('DOI lookup HTTP 404')
+  expect(asked.map(url => url.replace(/^.*\//, ''))).toEqual([
+    '10.1000%2Fa_b%3Cc',
+    'query?id_list=1109.1549&max_results=1',
+    '10.1000%2Fgone',
+  ])
+  vi.stubGlobal('fetch', () => Promise.reject(new TypeError('fetch failed')))
+  await expect(searchDoi('10.1000/x')).rejects.toBeInstanceOf(NoAnswer)
+})

@@ -1,0 +1,80 @@
+import { expect, test } from 'vitest'
+import type { OnlineResult } from '#core/shared/contract.ts'
+import { NoAnswer } from '../lookup/sources.ts'
+import { importPdfsSmart, type SmartImportDeps } from './pdfImport.ts'
+
+/** A library with one entry, `known`, and a service that knows some works. */
+function importing(files: Record<string, string[]>, works: Record<string, string | Error>) {
+  const entries = new Map([['10.1000/known', 'known']])
+  const attached: string[] = []
+  const asked: string[] = []
+  const lookUp = async (id: string) => {
+    asked.push(id)
+    const found = works[id]
+    if (found instanceof Error) throw found
+    return found ? [{ entryType: 'article', title: found, fields: { Doi: id } } as unknown as OnlineResult] : []
+  }
+  const deps: SmartImportDeps = {
+    pages: async path => files[path] ?? [],
+    findExisting: (_kind, id) => entries.get(id),
+    titleOf: () => 'The $x^2$ of Known Ends',
+    attachmentNames: itemId => attached.filter(file => file.startsWith(itemId)).map(file => file.split(' ')[1]!),
+    addAttachment: (itemId, path) => void attached.push(`${itemId} ${path}`),
+    lookUp: { doi: lookUp, arxivId: lookUp },
+    importEntry(_type, { Doi }) {
+      entries.set(Doi!, `new:${Doi}`)
+      return entries.get(Doi!)
+    },
+    open: () => true,
+  }
+  return importPdfsSmart(Object.keys(files), deps).then(result => ({ ...result, attached, asked }))
+}
+
+test('each PDF goes where its identifier says', async () => {
+  const result = await importing(
+    {
+      'a.pdf': ['doi:10.1000/known'],
+      'b.pdf': ['doi:10.1000/new arXiv:1109.1549'],
+      'c.pdf': ['10.1000/new.'],
+      'd.pdf': ['arXiv:1109.1549'],
+      'e.pdf': ['doi:10.1000/unheard arXiv:1109.1549'],
+      'f.pdf': ['nothing'],
+      'g.pdf': [],
+    },
+    { '10.1000/new': 'New', '1109.1549': 'Preprint' },
+  )
+  expect(result.attached).toEqual([
+    'known a.pdf',
+    'new:10.1000/new b.pdf',
+    'new:10.1000/new c.pdf',
+    'new:1109.1549 d.pdf',
+  ])
+  expect(result.review).toEqual(['e.pdf', 'f.pdf', 'g.pdf'])
+  expect(result.summary).toEqual({ created: 2, linked: 2, review: 3 })
+  expect(result.addedIds).toHaveLength(4)
+})
+
+test('an identifier behind the first page counts only for the work that the first page names', async () => {
+  const { attached, review } = await importing(
+    {
+      'own.pdf': ['The x2 of\nknown EnDs, by Roe', 'doi:10.1000/known'],
+      'citing.pdf': ['Something else', 'We follow doi:10.1000/known'],
+      'new.pdf': ['Über die Eﬃzienz', '10.1000/new'],
+      'citing new.pdf': ['Something else', '10.1000/other'],
+    },
+    { '10.1000/new': 'Uber die Effizienz', '10.1000/other': 'Other' },
+  )
+  expect(attached).toEqual(['known own.pdf', 'new:10.1000/new new.pdf'])
+  expect(review).toEqual(['citing.pdf', 'citing new.pdf'])
+})
+
+test('a service that is silent twice in a row is asked no more', async () => {
+  const silent = new NoAnswer('silence')
+  const names = ['s1', 'failing', 's2', 's3', 'new', 'known']
+  const { asked, summary } = await importing(
+    Object.fromEntries(names.map(name => [`${name}.pdf`, [`doi:10.1000/${name}`]])),
+    { '10.1000/s1': silent, '10.1000/failing': new Error('HTTP 500'), '10.1000/s2': silent, '10.1000/s3': silent },
+  )
+  expect(asked).toEqual(['s1', 'failing', 's2', 's3'].map(name => `10.1000/${name}`))
+  expect(summary).toEqual({ created: 0, linked: 1, review: 5 })
+})
