@@ -7,6 +7,7 @@ import { join } from 'node:path'
 import { startProgram } from '../app/test/program.ts'
 import { executeAgentTool } from '../app/src/main/assistant/agentTools.ts'
 import { DocumentStore } from '../app/src/main/store/documentStore.ts'
+import { StringComparison } from '#core/groups/conditions.ts'
 import { parse } from '#core/bibtex/read.ts'
 import { serialize } from '#core/bibtex/write.ts'
 import { makeLibrary } from './library.ts'
@@ -131,14 +132,23 @@ for (const [step, { id: itemId }] of undone.itemsOf(edited.documentId).slice(0, 
   undone.applyEdit({ ...edited, command: { kind: 'setField', itemId, field: 'Note', value: `${step}` } })
 row('memory of 100 undo steps', memory() - before, 50, 'MB')
 
-const started = Date.now()
-const program = await startProgram({ args: [path] })
+/** Starts the program with a library: when its first rows and its groups are on screen, from the command line on. */
+async function opening(file: string) {
+  const started = Date.now()
+  const program = await startProgram({ args: [file] })
+  const [rows, groups] = await program.page.evaluate(async () => {
+    const shown = async (what: string) => {
+      while (!document.querySelector(what)) await new Promise(requestAnimationFrame)
+      return Date.now()
+    }
+    return [await shown('.tq-tr'), await shown('.tq-group')] as const
+  })
+  return { program, rows: rows - started, groups: groups - started }
+}
+
+const { program, rows: firstRows } = await opening(path)
 const { page } = program
-const shown = await page.evaluate(async () => {
-  while (!document.querySelector('.tq-tr')) await new Promise(requestAnimationFrame)
-  return Date.now()
-})
-row('command line to first rows', shown - started, 2000)
+row('command line to first rows', firstRows, 2000)
 
 // A colour label shows in the row itself.
 const edits: number[] = []
@@ -207,6 +217,26 @@ row('a script that changes 10,000 entries', scripted, 2000)
 await program.stop()
 measurePdfSearch(folder, text, row, median)
 await measureWaits(row)
+
+const large = join(folder, 'large.bib')
+writeFileSync(large, makeLibrary(100_000))
+const ofLarge = await opening(large)
+await ofLarge.program.stop()
+row('the same with 100,000 entries', ofLarge.rows, 2500)
+
+const grouping = new DocumentStore()
+const grouped = grouping.openText(text, join(folder, 'grouped.bib'))
+for (const [i, item] of grouping.itemsOf(grouped.documentId).slice(0, 100).entries()) {
+  const key = ['Title', 'Abstract', 'Keywords', 'Any Field'][i % 4]!
+  const [value = ''] = item.stringValueOfField('Title').split(' ')
+  const conditions = [{ key, value, comparison: StringComparison.Contain }]
+  grouping.groupEdit({ ...grouped, command: { kind: 'createSmart', name: value, conjunction: 0, conditions } })
+}
+grouping.saveDocument(grouped.documentId)
+const ofGrouped = await opening(grouped.path)
+await ofGrouped.program.stop()
+row('first rows to 100 smart groups', ofGrouped.groups - ofGrouped.rows, 1000)
+
 rmSync(folder, { recursive: true })
 
 console.table(rows)

@@ -120,7 +120,7 @@ test('a label chosen on a fresh copy is the copy’s', async () => {
   await row('k1').click()
   await press(page, 'Duplicate')
   await row('k1-copy').click({ button: 'right' })
-  await press(page, 'Green')
+  await page.getByRole('menuitemradio', { name: 'Green' }).click()
   await expect.poll(() => row('k1-copy').getAttribute('style')).toContain('52, 199, 89')
   expect(await row('k1').getAttribute('style')).not.toContain('52, 199, 89')
 })

@@ -87,6 +87,8 @@ export interface EvalOptions {
   sessionStart?: number
   /** The files and links of an entry, wherever its document keeps them; else those on the record itself. */
   filesOf?: (item: BibItem) => readonly LinkedFile[]
+  /** Hand the same to all conditions that are asked about one entry: they read the same fields. */
+  texts?: EntryTexts
 }
 
 export class Filter {
@@ -108,20 +110,48 @@ export class Filter {
 /** Stands around and between the fields of an entry when all are searched, so that their ends can be told. */
 const RS = '\u001e'
 
+/** An entry's fields as people read them. Converting their TeX takes long, so each is converted once. */
+export class EntryTexts {
+  readonly #item: BibItem
+  readonly #fields = new Map<string, string>()
+  #all: string | undefined
+
+  constructor(item: BibItem) {
+    this.#item = item
+  }
+
+  of(field: string): string {
+    let text = this.#fields.get(field)
+    if (text === undefined) this.#fields.set(field, (text = asReopened(this.#item.stringValueOfField(field))))
+    return text
+  }
+
+  /** All fields in one text, in lower case. */
+  get all(): string {
+    return (this.#all ??= joinFields(this.#item.fieldNames().map(field => this.of(field))))
+  }
+}
+
+const joinFields = (texts: string[]): string => (RS + texts.filter(Boolean).join(RS) + RS).toLowerCase()
+
 export class Condition {
   readonly key: string
   readonly comparison: number
   readonly value: string
   /** A value made only of TeX's own characters, such as `{`, would be found everywhere: it is sought as stored. */
-  readonly #readable: (text: string) => string
+  readonly #asStored: boolean
   readonly #sought: string
 
   constructor({ key, comparison, value }: { key: string; comparison: number; value: string }) {
     this.key = key
     this.comparison = comparison
     this.value = value
-    this.#readable = value && !toDisplay(value).trim() ? text => text : asReopened
+    this.#asStored = value !== '' && !toDisplay(value).trim()
     this.#sought = this.#readable(value)
+  }
+
+  #readable(text: string): string {
+    return this.#asStored ? text : asReopened(text)
   }
 
   evaluate(item: BibItem, options: EvalOptions = {}): boolean {
@@ -135,12 +165,13 @@ export class Condition {
       return fields.some(field => this.#isInGroup(item, field)) === (this.comparison === GroupContain)
     }
     const comparison = type === 'string' ? this.comparison : coerceStringComparisonForTypedKey(this.comparison)
+    const texts = options.texts ?? new EntryTexts(item)
+    const text = this.#asStored ? item.stringValueOfField(this.key) : texts.of(this.key)
     if (comparison === Smaller || comparison === Larger) {
-      const order = compareValues(type, this.#readable(item.stringValueOfField(this.key)), this.#sought)
+      const order = compareValues(type, text, this.#sought)
       return comparison === Smaller ? order < 0 : order > 0
     }
-    if (this.key === ALL_FIELDS_KEY) return this.#evaluateAllFields(item)
-    const text = this.#readable(item.stringValueOfField(this.key))
+    if (this.key === ALL_FIELDS_KEY) return this.#evaluateAllFields(item, texts)
     if (comparison === Equal || comparison === NotEqual) {
       const equal =
         type === 'string' ? text.toLowerCase() === this.#sought.toLowerCase() : !compareValues(type, text, this.#sought)
@@ -149,14 +180,13 @@ export class Condition {
     return matchesText(text, this.#sought, comparison) === (comparison !== StringComparison.NotContain)
   }
 
-  #evaluateAllFields(item: BibItem): boolean {
+  #evaluateAllFields(item: BibItem, texts: EntryTexts): boolean {
     const { NotContain, Equal, NotEqual, StartWith, EndWith } = StringComparison
-    const texts = item.fieldNames().map(field => this.#readable(item.stringValueOfField(field)))
-    const all = RS + texts.filter(Boolean).join(RS) + RS
+    const all = this.#asStored ? joinFields(item.fieldNames().map(name => item.stringValueOfField(name))) : texts.all
     const whole = this.comparison === Equal || this.comparison === NotEqual
     const before = whole || this.comparison === StartWith ? RS : ''
     const after = whole || this.comparison === EndWith ? RS : ''
-    const found = all.toLowerCase().includes(before + this.#sought.toLowerCase() + after)
+    const found = all.includes(before + this.#sought.toLowerCase() + after)
     return found === (this.comparison !== NotContain && this.comparison !== NotEqual)
   }
 

@@ -27,6 +27,14 @@ test('placeholders are filled once, and only by parameters that are there', () =
   expect(t('footer.rowsOf', { filtered: '{total}', total: '$&' })).toBe('{total} of $& rows')
 })
 
+test('keys are named as they are on the keyboard', () => {
+  expect(makeT('en', true)('prefs.autosaveHint')).toContain('Undo (⌘Z) / Redo (⇧⌘Z)')
+  expect(makeT('en')('prefs.autosaveHint')).toContain('Undo (Ctrl+Z) / Redo (Ctrl+Shift+Z)')
+  for (const { code } of LOCALES)
+    for (const key of ['header.unsaved', 'welcome.hint', 'prefs.autosaveHint', 'prefs.assistantHint'] as const)
+      expect(makeT(code)(key)).not.toMatch(/[⌘⇧]/)
+})
+
 test('every language shows English where it has no text of its own', () => {
   expect(Object.keys(ENGLISH)).toHaveLength(595)
   expect(LOCALES).toHaveLength(30)

@@ -122,10 +122,14 @@ export function resolveLocale(setting: string | undefined, systemLocale: string 
 /** Gives the text of a key with its {placeholders} filled; without parameters they stay as written. */
 export type Translate = (key: TextKey, params?: Readonly<Record<string, string | number>>) => string
 
-export function makeT(code: string): Translate {
+/** The texts name keys by the signs of a Mac: `⇧⌘Z`, elsewhere `Ctrl+Shift+Z`. */
+const keysByName = (text: string): string =>
+  text.replace(/(⇧?)⌘([A-Z])/g, (_, shift: string, key: string) => `Ctrl+${shift && 'Shift+'}${key}`)
+
+export function makeT(code: string, mac = false): Translate {
   const texts: Readonly<Record<TextKey, string>> = { ...ENGLISH, ...CATALOGS[code] }
   return (key, params) => {
-    const text = texts[key]
+    const text = mac ? texts[key] : keysByName(texts[key])
     if (!params) return text
     return text.replace(/\{(\w+)\}/g, (placeholder, name: string) => String(params[name] ?? placeholder))
   }

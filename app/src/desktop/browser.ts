@@ -2,8 +2,11 @@
 import { spawn, type ChildProcess } from 'node:child_process'
 import { once } from 'node:events'
 import { existsSync } from 'node:fs'
-import { delimiter, join } from 'node:path'
+import { homedir } from 'node:os'
+import { basename, delimiter, join } from 'node:path'
 import type { Readable, Writable } from 'node:stream'
+
+const SNAP = '/snap/bin/chromium'
 
 /** Where a browser may be, the best first. */
 function usualPlaces(): string[] {
@@ -21,7 +24,7 @@ function usualPlaces(): string[] {
   const names = ['chromium', 'google-chrome-stable', 'google-chrome', 'microsoft-edge-stable', 'chromium-browser']
   const folders = (process.env.PATH ?? '').split(delimiter).filter(folder => folder !== '/snap/bin')
   // A snap is kept from the profile folder, so any other browser is better.
-  return [...within([...folders, '/usr/bin', '/usr/local/bin'], names), '/snap/bin/chromium']
+  return [...within([...folders, '/usr/bin', '/usr/local/bin'], names), SNAP]
 }
 
 export const NO_BROWSER =
@@ -31,6 +34,16 @@ export const NO_BROWSER =
 export function findBrowser(): string | undefined {
   const named = process.env.QUIREWORKS_BROWSER
   return (named ? [named] : usualPlaces()).find(path => existsSync(path))
+}
+
+/**
+ * Where a browser that is a snap may read and write: it is kept out of hidden folders, and its temporary folder is its
+ * own. Undefined for any other.
+ */
+export function snapFolder(browser: string): string | undefined {
+  // Where Chromium is a snap, this command of a usual package only starts it.
+  const starter = basename(browser) === 'chromium-browser' && existsSync(SNAP)
+  return browser.startsWith('/snap/') || starter ? join(homedir(), 'snap/chromium/common/quireworks') : undefined
 }
 
 /** One page's share of the pipe. */

@@ -74,7 +74,7 @@ export interface WindowOptions {
   height: number
   title: string
   /** A page of the program, or one from a file (help, print), which cannot reach the main process. */
-  page: { app: true; fragment?: string } | { file: string; print?: boolean }
+  page: { app: true; fragment?: string } | { file: string }
 }
 export interface DesktopWindow {
   readonly id: number
@@ -123,6 +123,8 @@ export type MenuItem =
       offInDialogs?: boolean
       mark?: 'check' | 'radio'
       on?: boolean
+      /** A dot of this colour stands before the label. */
+      color?: string
       /** The user's keys wait for the promise that it may answer. */
       click: () => unknown
     }

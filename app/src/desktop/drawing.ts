@@ -24,6 +24,8 @@ export interface Drawn {
 export interface DrawnOptions {
   platform: string
   styles: string
+  /** The program's, as SVG: the system shows it for each window. */
+  icon: string
 }
 
 export interface DrawnMenu {
@@ -46,6 +48,8 @@ export type DrawnMenuItem =
       offInDialogs?: boolean
       mark?: 'check' | 'radio'
       on?: boolean
+      /** Of the dot before the label. */
+      color?: string
       /** The browser does it on that key by itself (cut, copy, paste, zoom, …), so the key stays with the page. */
       text?: boolean
     }
@@ -88,6 +92,7 @@ export interface DialogTexts {
   folder: string
   newFolder: string
   fileName: string
+  fileType: string
   /** Asked before a file is replaced; {name} is the file's. */
   exists: string
   replace: string

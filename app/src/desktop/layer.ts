@@ -4,7 +4,7 @@ import { accessSync, constants, mkdirSync } from 'node:fs'
 import { homedir, tmpdir } from 'node:os'
 import { join, resolve } from 'node:path'
 import { fileURLToPath } from 'node:url'
-import { findBrowser, NO_BROWSER } from './browser.ts'
+import { findBrowser, NO_BROWSER, snapFolder } from './browser.ts'
 import type { Desktop, DesktopWindow, MenuItem } from './desktop.ts'
 import type { DialogTexts, Drawn } from './drawing.ts'
 import { folderAnswers } from './folders.ts'
@@ -29,6 +29,8 @@ export interface DesktopOptions {
   rules: string
   /** The stylesheet of menus, boxes and the file dialog. */
   styles: string
+  /** What the system shows for the windows, as SVG. */
+  icon: string
   /** Those texts of the file dialog that the program has in the user's language, as it is by then. */
   texts?: () => Partial<DialogTexts>
 }
@@ -50,6 +52,11 @@ export function createDesktop(options: DesktopOptions): Desktop {
     accessSync(userData, constants.W_OK)
   } catch {
     fail(`${options.name} keeps its settings in the folder ${userData}, which can't be written.`)
+  }
+  const snap = snapFolder(browser)
+  if (snap) {
+    mkdirSync(snap, { recursive: true, mode: 0o700 })
+    process.env.TMPDIR = snap // pages to show and large answers go to the browser as files
   }
 
   const args = process.argv.slice(2)
@@ -78,12 +85,12 @@ export function createDesktop(options: DesktopOptions): Desktop {
   const stage = new Stage({
     name: options.name,
     browser,
-    profile: join(userData, 'browser'),
+    profile: join(snap ?? '', userData, 'browser'),
     headless,
     locale,
     serve: pageServer(options.pages, options.rules),
     surroundings: {
-      scripts: pageScripts({ platform, styles: options.styles }),
+      scripts: pageScripts({ platform, styles: options.styles, icon: options.icon }),
       headless,
       menu: () => menu.bar,
       operation(name, request, from) {

@@ -112,6 +112,7 @@ export class Stage {
       '--disable-features=Translate', // Chrome offers it where the system's language is not the page's
       '--password-store=basic', // it keeps no passwords, so it need not ask for the key ring
       `--lang=${locale}`,
+      `--accept-lang=${locale}`, // what pages are told; some systems' own start script leaves it at English
       `--class=${name}`,
       `--app=data:text/html,<title>${name}</title>`,
       ...(headless ? ['--headless=new'] : []),

@@ -89,9 +89,7 @@ export class LayerWindow implements DesktopWindow, Asker {
     const { address, opening } = addressesOf(options.page, this.id)
     this.address = address
     this.opening = opening
-    const prints = typeof options.page === 'object' && 'print' in options.page && options.page.print
-    // Of a page to print, the print dialog is all that its window need show.
-    this.size = prints ? { width: 480, height: 320 } : { width: options.width, height: options.height }
+    this.size = { width: options.width, height: options.height }
     this.title = options.title
     this.#page = new Channel((operation, request) =>
       operation === 'focus' ? this.#pretendFocus(request as boolean) : layer.operation(operation, request, this),

@@ -30,7 +30,7 @@ export function entryRequests(shell: Shell) {
     listPublications: ({ known, ...query }, from) => {
       const sent = sentRows.get(from) ?? new SentRows()
       sentRows.set(from, sent)
-      prepareFirst()
+      if (query.limit < 0) prepareFirst()
       return sent.pack(store.listPublications(query), known)
     },
     listGroups: request => store.listGroups(request),

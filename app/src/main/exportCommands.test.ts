@@ -66,6 +66,7 @@ test('no export replaces the file of an open library', async () => {
   await vi.waitFor(() => expect(desktop.boxes).toHaveLength(2))
   expect(desktop.boxes[0]).toMatchObject({ message: 'Could not export the document', detail: message })
   expect(desktop.boxes[1]!.message).toBe('Could not clone the bibliography')
+  expect(desktop.dialogs[0]!.defaultPath).toBe('Thesis-export.bib')
   expect(read('Thesis.BIB')).toBe(WORKS)
 })
 

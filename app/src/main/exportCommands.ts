@@ -37,6 +37,12 @@ export function exportRequests(shell: Shell) {
 
 const withoutBib = (name: string) => name.replace(/\.bib$/i, '')
 
+/** The name offered for a library in another form. Its own is that of an open file, which is never written over. */
+const exportName = ({ store }: Shell, documentId: string, extension: string) => {
+  const name = withoutBib(store.summarize(documentId).displayName)
+  return `${name}${/^bib$/i.test(extension) ? '-export' : ''}.${extension}`
+}
+
 /** Asks for a file and writes the text there; answers whether the user chose one. */
 async function exportTo(
   shell: Shell,
@@ -88,7 +94,7 @@ export async function exportDocumentAs(shell: Shell, format: keyof typeof EXPORT
   const documentId = windows.focusedDocId()
   if (!documentId) return
   const extension = EXPORT_EXT[format]
-  const name = `${withoutBib(store.summarize(documentId).displayName)}.${extension}`
+  const name = exportName(shell, documentId, extension)
   const dialog = { title: t('dialog.exportTitle'), name, filter: format.toUpperCase(), extension }
   try {
     await exportTo(shell, documentId, dialog, () =>
@@ -135,7 +141,7 @@ export async function exportTemplate(
   const template = getSettings().exportTemplates.find(({ name }) => name === templateName)
   if (!template) return { error: `No export template named “${templateName}”.` }
   const extension = template.extension.replace(/^\./, '') || 'txt'
-  const name = `${withoutBib(shell.store.summarize(documentId).displayName)}.${extension}`
+  const name = exportName(shell, documentId, extension)
   const dialog = { title: `Export — ${templateName}`, name, filter: templateName, extension }
   try {
     const done = await exportTo(shell, documentId, dialog, () =>
@@ -214,7 +220,7 @@ export async function printItems(
   let window: DesktopWindow | undefined
   try {
     writeFileSync(file, buildPrintHtml(entries, title), { flag: 'wx', mode: 0o600 })
-    window = desktop.openWindow({ width: 700, height: 500, title, page: { file, print: true } })
+    window = desktop.openWindow({ width: 900, height: 700, title, page: { file } })
     windows.addPlain(window)
     const { ok, reason = '' } = await window.print()
     return ok || reason === 'cancelled' ? { ok: true } : { ok: false, error: reason }

@@ -26,6 +26,7 @@ await start(
     pages: folder('dist/page'),
     rules: contentRules,
     styles,
+    icon: text('app/src/renderer/icon.svg'),
     texts: () => ({
       save: t('common.save'),
       cancel: t('common.cancel'),
@@ -33,6 +34,7 @@ await start(
       folder: t('sidebar.folder'),
       newFolder: t('sidebar.newFolderName'),
       fileName: t('prefs.fileName'),
+      fileType: t('column.type'),
       replace: t('fr.replace'),
     }),
   }),

@@ -24,8 +24,6 @@ import { t } from './texts.ts'
 import { reportFailure, type Shell } from './shell.ts'
 import { SUPPORTED_ENCODINGS } from './store/encodings.ts'
 
-const COLOR_MENU_DOTS = ['🔴', '🟠', '🟡', '🟢', '🔵', '🟣', '⚪']
-
 const SEPARATOR: MenuItem = { separator: true }
 const roles = (...names: Role[]): MenuItem[] => names.map(role => ({ role }))
 
@@ -155,9 +153,10 @@ export function menuBar(shell: Shell): MenuItem[] {
       label: t('menu.publication.colorLabel'),
       enabled: open,
       items: [
-        ...LABEL_COLORS.map(({ name }, index) =>
-          action(`${COLOR_MENU_DOTS[index]}  ${name}`, () => send('menuSetColor', index + 1)),
-        ),
+        ...LABEL_COLORS.map(({ name, hex }, index) => ({
+          ...action(name, () => send('menuSetColor', index + 1)),
+          color: hex,
+        })),
         SEPARATOR,
         action(t('menu.publication.colorNone'), () => send('menuSetColor', 0)),
       ],

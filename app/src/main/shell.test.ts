@@ -6,7 +6,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { EditOutcome, NoticeName, OpenedDocument, OperationName } from '#core/shared/contract.ts'
 import type { Settings } from '#core/shared/settings.ts'
 import { scriptedDesktop, type ScriptedDesktop, type ScriptedWindow } from '../desktop/scripted.ts'
-import { start } from './start.ts'
+import { notOpened, start } from './start.ts'
 
 let folder: string
 let desktop: ScriptedDesktop
@@ -83,13 +83,25 @@ const editMenu = () => {
 
 test('the library named by the environment is opened, else the first argument that is one', async () => {
   vi.stubEnv('TOMAREL_OPEN', at('missing.bib'))
+  const told = vi.spyOn(console, 'error').mockImplementation(() => {})
   const { window } = await run('--verbose', at('gone.bib'), library('refs.BIB'))
+  expect(told.mock.calls).toEqual([[`${at('gone.bib')} was not opened: there is no such file.`]])
+  told.mockRestore()
   expect(window.title).toBe('refs.BIB — Quireworks')
   expect(noticesOf(window, 'documentOpened')).toHaveLength(1)
   expect(desktop.recent).toEqual([at('refs.BIB')])
 
   vi.stubEnv('TOMAREL_OPEN', library('other.bib'))
   expect((await run(at('refs.BIB'))).window.title).toBe('other.bib — Quireworks')
+})
+
+test('the terminal is told why an argument is not opened', () => {
+  writeFileSync(at('notes.txt'), '')
+  const [notes, first, second] = [at('notes.txt'), library('a.bib'), library('b.bib')]
+  expect(notOpened([notes, first, second])).toEqual([
+    `${notes} was not opened: only .bib files are.`,
+    `${second} was not opened: a start opens one library.`,
+  ])
 })
 
 test('a library that cannot be read leaves an empty window and says why', async () => {

@@ -20,12 +20,26 @@ import type { Shell } from './shell.ts'
 import { DocumentStore } from './store/documentStore.ts'
 import { Windows } from './windows.ts'
 
+const isLibrary = (path: string): boolean => /\.bib$/i.test(path)
+
 /** The first `.bib` file among the arguments, as typed in the folder. */
 const libraryAmong = (args: string[], folder: string): string | undefined =>
   args
-    .filter(path => /\.bib$/i.test(path))
+    .filter(isLibrary)
     .map(path => resolve(folder, path))
     .find(path => existsSync(path))
+
+/** What to tell of each argument that is no option and will not be opened. */
+export function notOpened(args: string[]): string[] {
+  const opened = libraryAmong(args, process.cwd())
+  return args
+    .filter(arg => !arg.startsWith('-') && resolve(arg) !== opened)
+    .map(arg => {
+      if (!existsSync(arg)) return `${arg} was not opened: there is no such file.`
+      if (!isLibrary(arg)) return `${arg} was not opened: only .bib files are.`
+      return `${arg} was not opened: a start opens one library.`
+    })
+}
 
 /** The library to open at start: that of the environment, else the first argument that is one. */
 export function startupOpenPath(args: string[], env: NodeJS.ProcessEnv = process.env): string | undefined {
@@ -82,6 +96,7 @@ export async function start(desktop: Desktop): Promise<Shell | undefined> {
 
   desktop.on('endangered', () => keepUnsaved(shell))
 
+  for (const line of notOpened(desktop.args)) console.error(line)
   if (!(await desktop.lock())) return undefined
   const drawing = desktop.ready()
   await setImmediate() // The browser is on its way now, while we read the settings and the library.

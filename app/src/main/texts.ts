@@ -8,5 +8,5 @@ let translate: Translate = makeT('en')
 export const t: Translate = (key, params) => translate(key, params)
 
 export function setMainLocale(setting: string, systemLocale: string): void {
-  translate = makeT(resolveLocale(setting, systemLocale))
+  translate = makeT(resolveLocale(setting, systemLocale), process.platform === 'darwin')
 }

@@ -6,6 +6,8 @@ import { createRoot } from 'react-dom/client'
 import { App } from './library/App.tsx'
 import { defineElements } from './entry/elements.ts'
 import { AnnotationWindow, EditorWindow } from './entry/windows.tsx'
+import { getStore } from './state/store.ts'
+import { shownLocale } from './state/translate.ts'
 
 /** The entry that a fragment like `#editor=doc-1::item` names. */
 export function windowTarget(kind: 'editor' | 'annotation'): { documentId: string; itemId: string } | undefined {
@@ -13,6 +15,12 @@ export function windowTarget(kind: 'editor' | 'annotation'): { documentId: strin
   if (!documentId || !itemId) return undefined
   return { documentId: decodeURIComponent(documentId), itemId: decodeURIComponent(itemId) }
 }
+
+// Screen readers speak a page in the language that it names.
+getStore().subscribe(({ settings: { locale } }, before) => {
+  if (locale !== before.settings.locale || !document.documentElement.lang)
+    document.documentElement.lang = shownLocale(locale)
+})
 
 defineElements()
 const root = document.getElementById('root')

@@ -25,6 +25,7 @@ const ENGLISH: DialogTexts = {
   folder: 'Folder',
   newFolder: 'New Folder',
   fileName: 'File name',
+  fileType: 'Type',
   exists: '“{name}” already exists. Do you want to replace it?',
   replace: 'Replace',
 }
@@ -46,6 +47,7 @@ const GLYPHS = {
   question: `${RING}M9.09 9a3 3 0 0 1 5.83 1c0 2-3 3-3 3M12 17h.01`,
   warning: 'm21.73 18-8-14a2 2 0 0 0-3.48 0l-8 14A2 2 0 0 0 4 21h16a2 2 0 0 0 1.73-3M12 9v4M12 17h.01',
   error: `${RING}M15 9l-6 6M9 9l6 6`,
+  dot: RING,
 }
 
 export function drawDesktop(ask: Ask, options: DrawnOptions): Drawn {
@@ -58,6 +60,10 @@ export function drawDesktop(ask: Ask, options: DrawnOptions): Drawn {
   // What is typed into a box is none of the page's business.
   for (const type of ['keydown', 'keyup', 'copy', 'cut', 'paste']) root.addEventListener(type, e => e.stopPropagation())
   whenRooted(html => html.insertBefore(host, document.body))
+  document.addEventListener('DOMContentLoaded', () => {
+    const href = `data:image/svg+xml,${encodeURIComponent(options.icon)}`
+    document.head.append(element('link', { rel: 'icon', href }))
+  })
 
   const modals = modalStack(root)
   const message: Drawn['message'] = box => showMessage(modals, box)
@@ -108,6 +114,13 @@ function glyph(name: keyof typeof GLYPHS) {
   path.setAttribute('d', GLYPHS[name])
   svg.append(path)
   return svg
+}
+
+function colorDot(color: string) {
+  const dot = glyph('dot')
+  dot.setAttribute('stroke', 'none')
+  dot.setAttribute('fill', color)
+  return dot
 }
 
 function button(className: string, press: () => void, ...children: Child[]) {
@@ -408,6 +421,7 @@ function menuBar(root: ShadowRoot, mac: boolean, run: (id: number) => void): Men
       'button',
       { class: 'tq-menu__item', role, tabindex: '-1', ...(mark && { 'aria-checked': `${!!command.on}` }) },
       marks && element('span', { class: 'tq-menu__mark' }, command?.on && glyph('check')),
+      command?.color !== undefined && colorDot(command.color),
       item.label,
       key && element('span', { class: 'tq-menu__key' }, key),
     )
@@ -667,7 +681,7 @@ function showFileDialog(wish: FileWish, { ask, modals, message, texts }: FileToo
   })
   const filter = element(
     'select',
-    { class: 'tq-input' },
+    { class: 'tq-input', 'aria-label': texts.fileType },
     ...filters.map(each => element('option', {}, filterLabel(each))),
   )
   const accept = button(

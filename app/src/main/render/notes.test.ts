@@ -31,6 +31,13 @@ test('TeX for letters and quotation marks, beside the escapes of Markdown', () =
   )
 })
 
+test('tables, with formulas and links in their cells', () => {
+  const text = '| a | b |\n|---|--:|\n| $|x|$ | [[k1]] |'
+  expect(renderNotes(text, known).replaceAll('\n', '')).toBe(
+    '<table><thead><tr><th>a</th><th align="right">b</th></tr></thead><tbody><tr><td>$|x|$</td><td align="right"><a class="tq-citelink" data-cite="k1">k1</a></td></tr></tbody></table>',
+  )
+})
+
 test('cite commands and the bibliography', () => {
   const cite = (command: string) => `<i>${parseCite(command)?.keyString}</i>`
   const text = '\\cite{a} and `\\cite{b}` and $\\cite{c}$\n\n@references'

@@ -67,7 +67,8 @@ const markdown = new Marked({
   ],
 })
 
-const BASE_TAGS = 'p br em strong b i code pre ul ol li blockquote h1 h2 h3 h4 h5 h6 a sup sub hr del span'.split(' ')
+const BASE_TAGS = `p br em strong b i code pre ul ol li blockquote h1 h2 h3 h4 h5 h6 a sup sub hr del span
+  table thead tbody tr th td`.split(/\s+/)
 
 /** A link keeps its address for the program to open; nothing can navigate the pane it stands in. */
 const LINK_TRANSFORM: IOptions['transformTags'] = {
@@ -76,7 +77,7 @@ const LINK_TRANSFORM: IOptions['transformTags'] = {
 
 const STRICT_OPTS: IOptions = {
   allowedTags: BASE_TAGS,
-  allowedAttributes: { a: ['class', 'data-open-url', 'data-cite', 'title'] },
+  allowedAttributes: { a: ['class', 'data-open-url', 'data-cite', 'title'], th: ['align'], td: ['align'] },
   // With the program's own classes a text could draw a false message box.
   allowedClasses: { span: [/^(?!tq-)/] },
   transformTags: LINK_TRANSFORM,

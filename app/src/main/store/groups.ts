@@ -6,7 +6,7 @@
  */
 import { existsSync } from 'node:fs'
 import { resolve } from 'node:path'
-import { keyTypeForKey, StringComparison } from '#core/groups/conditions.ts'
+import { EntryTexts, keyTypeForKey, StringComparison } from '#core/groups/conditions.ts'
 import type { ConditionKeyType, EvalOptions } from '#core/groups/conditions.ts'
 import {
   buildCategoryGroups,
@@ -58,10 +58,14 @@ export function listGroups(state: DocumentState): { groups: GroupNode[] } {
   const folderNodes = folders.map(({ id, name, parentId, groups }): GroupNode => {
     return { id, kind: 'folder', name, count: groups.length, ...(parentId && { parentId }) }
   })
-  const storedNodes = parsedGroupNodes(state).map(({ id, kind, name, group }): GroupNode => {
+  const stored = parsedGroupNodes(state)
+  const members = membersOfGroups(
+    state,
+    stored.map(({ group }) => group),
+  )
+  const storedNodes = stored.map(({ id, kind, name }, i): GroupNode => {
     const parentId = folders.findLast(folder => listsGroup(folder, name))?.id
-    const count = group ? groupMembers(state, group).length : 0
-    return { id, kind, name, count, ...(parentId && { parentId }) }
+    return { id, kind, name, count: members[i]!.length, ...(parentId && { parentId }) }
   })
   return { groups: [library, ...folderNodes, ...storedNodes, ...categoriesOf(state).nodes] }
 }
@@ -112,23 +116,41 @@ export function resolveParsedGroup(state: DocumentState, groupId: string): Group
 }
 
 /** The entries of a stored group in library order. */
-export function groupMembers(state: DocumentState, group: Group): BibItem[] {
+export const groupMembers = (state: DocumentState, group: Group): BibItem[] => membersOfGroups(state, [group])[0]!
+
+/** The same of each group; none of a group that has no entries. */
+function membersOfGroups(state: DocumentState, groups: (Group | undefined)[]): BibItem[][] {
+  const members = groups.map((): BibItem[] => [])
+  if (!groups.length) return members
   const options = evalOpts(state)
-  const { items } = state.library
-  if (!(group instanceof SmartGroup) || !dependsOnEntryAlone(group)) {
-    return items.filter(item => group.containsItem(item, options))
-  }
-  const definition = JSON.stringify(group.filter)
-  return items.filter(item => {
+  const numbers = groups.map(group => filterNumber(state, group))
+  for (const item of state.library.items) {
     const known = memberships(state, item)
-    let contained = known.get(definition)
-    if (contained === undefined) known.set(definition, (contained = group.containsItem(item, options)))
-    return contained
-  })
+    const asked = { ...options, texts: new EntryTexts(item) }
+    for (const [i, group] of groups.entries()) {
+      const number = numbers[i]
+      const contained =
+        number === undefined ? group?.containsItem(item, asked) : (known[number] ??= group!.containsItem(item, asked))
+      if (contained) members[i]!.push(item)
+    }
+  }
+  return members
 }
 
-/** Whether an entry is in a smart group, by the group's conditions: text conditions convert all of the entry's TeX. */
-const memberships = perEntry(() => new Map<string, boolean>())
+/** Whether an entry is in a smart group, by the number of the group's filter. */
+const memberships = perEntry((): boolean[] => [])
+const filterNumbers = new WeakMap<DocumentState, Map<string, number>>()
+
+/** Groups with the same conditions have the same number; those that look at more than an entry's fields have none. */
+function filterNumber(state: DocumentState, group: Group | undefined): number | undefined {
+  if (!(group instanceof SmartGroup) || !dependsOnEntryAlone(group)) return undefined
+  let numbers = filterNumbers.get(state)
+  if (!numbers) filterNumbers.set(state, (numbers = new Map()))
+  const filter = JSON.stringify(group.filter)
+  const number = numbers.get(filter) ?? numbers.size
+  numbers.set(filter, number)
+  return number
+}
 
 function dependsOnEntryAlone({ filter }: SmartGroup): boolean {
   const others: ConditionKeyType[] = ['date', 'attachment']

@@ -114,31 +114,39 @@ function ranksOf(state: DocumentState, key: string, texts: string[]): Ranks {
   return ranks
 }
 
-function sorted(state: DocumentState, rows: Row[], specs: SortSpec[]): Row[] {
+/** The places of the entries in the order of the sort keys. */
+function sortedOrder(
+  state: DocumentState,
+  items: readonly BibItem[],
+  specs: SortSpec[],
+  rowOf: (item: BibItem) => Row,
+): Uint32Array {
   const columns = specs.map(({ key, direction }) => {
-    const texts = rows.map(row => rowSortValue(row, key))
+    // A window opens sorted by cite key, and shows its first rows before the others are made.
+    const texts = items.map(item => (key === 'citeKey' ? item.citeKey : rowSortValue(rowOf(item), key)))
     const column = ranksOf(state, key.toLowerCase(), texts)
     const sign = direction === 'desc' ? -1 : 1
     return Float64Array.from(texts, text => sign * column.of(text))
   })
-  const order = Uint32Array.from(rows, (_, index) => index)
-  order.sort((a, b) => {
+  const order = Uint32Array.from(items, (_, index) => index)
+  return order.sort((a, b) => {
     for (const column of columns) {
       const difference = column[a]! - column[b]!
       if (difference) return difference
     }
     return a - b
   })
-  return Array.from(order, index => rows[index]!)
 }
 
 /** The sorted rows of a group, cut to the window that was asked for. */
 export function listPublications(state: DocumentState, query: PublicationQuery): PublicationList {
   const { groupId, extraFields, sort, limit } = query
-  const rows = membersOf(state, groupId).map(item => publicationRow(state, item, extraFields))
-  const all = sorted(state, rows, sort?.length ? sort : DEFAULT_SORT)
+  const items = membersOf(state, groupId)
+  const rowOf = (item: BibItem) => publicationRow(state, item, extraFields)
+  const order = sortedOrder(state, items, sort?.length ? sort : DEFAULT_SORT, rowOf)
   const start = Math.max(0, query.offset)
-  return { rows: all.slice(start, limit < 0 ? undefined : start + limit), total: all.length }
+  const wanted = order.subarray(start, limit < 0 ? undefined : start + limit)
+  return { rows: Array.from(wanted, index => rowOf(items[index]!)), total: items.length }
 }
 
 /** Makes what the first list and the sidebar need, a few entries with each step. */

@@ -76,7 +76,7 @@ export function ViewPane() {
 
   if (several)
     return (
-      <div className="tq-detail">
+      <div className="tq-detail" role="region" aria-label={t('panel.details')} tabIndex={0}>
         {multiHtml ? <Panel html={multiHtml} /> : <p className="tq-hint">{t('common.loading')}</p>}
       </div>
     )

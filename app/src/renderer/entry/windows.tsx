@@ -162,7 +162,7 @@ export function AnnotationWindow(target: Target) {
       <div className="tq-annowin__body">
         {detail && shown !== undefined ? (
           <>
-            <div className="tq-annowin__card">
+            <div className="tq-annowin__card" role="region" aria-label={detail.citeKey} tabIndex={0}>
               {detail.previewHtml ? (
                 <PreviewCard detail={detail} />
               ) : (

@@ -46,6 +46,7 @@ export function PublicationsTable() {
   const query = useStore(state => state.searched)
   const ftsIds = useStore(state => state.ftsIds)
   const groupId = useStore(state => state.selectedGroupId ?? findDefaultGroupId(state.groups))
+  const groupName = useStore(state => state.groups.find(({ id }) => id === groupId)?.name)
   const selectedItemId = useStore(state => state.selectedItemId)
   const selectedIds = useStore(state => state.selectedIds)
   const loading = useStore(state => state.loading)
@@ -219,8 +220,9 @@ export function PublicationsTable() {
     openMenu(row, { x: box.left + 24, y: box.top + (primaryIndex + 1) * ROW_HEIGHT - body.current.scrollTop })
   }
 
+  const lines = virtual.getVirtualItems()
   return (
-    <div className="tq-table" role="grid" aria-rowcount={shown.length} aria-multiselectable>
+    <div className="tq-table">
       <div
         className="tq-table__head"
         ref={head}
@@ -229,7 +231,7 @@ export function PublicationsTable() {
           body.current!.scrollLeft = event.currentTarget.scrollLeft
         }}
       >
-        <div className="tq-table__headrow" role="row" style={{ width: total }}>
+        <div id="table-head" className="tq-table__headrow" role="row" aria-rowindex={1} style={{ width: total }}>
           {columns.map((column, i) => (
             <Header key={column.key} column={column} width={widths[i]!} reachable={i === 0} onResize={setResizing} />
           ))}
@@ -239,7 +241,13 @@ export function PublicationsTable() {
         className="tq-table__body"
         ref={body}
         tabIndex={0}
-        aria-activedescendant={primaryIndex < 0 ? undefined : `row-${selectedItemId}`}
+        // The header stands outside of what scrolls, yet is the first row.
+        role="grid"
+        aria-owns={shown.length ? 'table-head table-lines' : 'table-head'}
+        aria-label={groupName}
+        aria-rowcount={shown.length + 1}
+        aria-multiselectable
+        aria-activedescendant={lines.some(({ index }) => index === primaryIndex) ? `row-${selectedItemId}` : undefined}
         onKeyDown={onKeyDown}
         onContextMenu={openMenuByKey}
         onScroll={event => {
@@ -247,14 +255,20 @@ export function PublicationsTable() {
         }}
       >
         {shown.length ? (
-          <div className="tq-table__sizer" style={{ height: virtual.getTotalSize(), width: total }}>
-            {virtual.getVirtualItems().map(({ index, start }) => {
+          <div
+            id="table-lines"
+            className="tq-table__sizer"
+            role="rowgroup"
+            style={{ height: virtual.getTotalSize(), width: total }}
+          >
+            {lines.map(({ index, start }) => {
               const row = shown[index]
               return (
                 row && (
                   <Line
                     key={row.id}
                     row={row}
+                    index={index}
                     top={start}
                     columns={columns}
                     widths={widths}
@@ -280,6 +294,7 @@ export function PublicationsTable() {
 
 const Line = memo(function Line(props: {
   row: PublicationRow
+  index: number
   top: number
   columns: Column[]
   widths: number[]
@@ -297,6 +312,7 @@ const Line = memo(function Line(props: {
       id={`row-${row.id}`}
       className={`tq-tr${selected ? ' tq-tr--selected' : ''}${selected && !primary ? ' tq-tr--multi' : ''}`}
       role="row"
+      aria-rowindex={props.index + 2}
       aria-selected={selected}
       style={style}
       draggable
@@ -389,6 +405,7 @@ function Header({
       ref={cell}
       className={`tq-th${className === 'tq-td--icon' ? ' tq-th--icon' : ''}${over ? ' tq-th--drop' : ''}${dragging ? ' tq-th--dragging' : ''}`}
       role="columnheader"
+      aria-labelledby={`column-${key}`}
       aria-sort={direction ? (direction === 'asc' ? 'ascending' : 'descending') : 'none'}
       style={{ width }}
       onDragOver={event => {
@@ -400,7 +417,9 @@ function Header({
       onDrop={event => event.dataTransfer.types.includes(COL_DND) && drop(event)}
     >
       <div
+        id={`column-${key}`}
         className="tq-th__label"
+        role="button"
         draggable
         tabIndex={reachable ? 0 : -1}
         title={t('table.sortHint')}
@@ -449,22 +468,25 @@ function ColorContextMenu({
         {t('context.editAnnotation')}
       </button>
       <div className="tq-menu__sep" role="separator" />
-      <div className="tq-menu__colors">
+      <div className="tq-menu__colors" role="group" aria-label={t('menu.publication.colorLabel')}>
         {LABEL_COLORS.map(({ name, hex }, index) => (
           <button
             key={hex}
+            role="menuitemradio"
             className="tq-swatch"
             style={{ background: hex }}
             title={name}
             aria-label={name}
-            aria-pressed={row.color === hex}
+            aria-checked={row.color === hex}
             onClick={choose(() => void setColor(index + 1))}
           />
         ))}
         <button
+          role="menuitemradio"
           className="tq-swatch"
           title={t('color.none')}
           aria-label={t('color.none')}
+          aria-checked={!row.color}
           onClick={choose(() => void setColor(null))}
         >
           <Icon name="close" />

@@ -19,9 +19,7 @@ export function Welcome() {
   const t = useT()
   return (
     <main className="tq-welcome">
-      <div className="tq-welcome__emoji" aria-hidden="true">
-        📚
-      </div>
+      <Icon name="emblem" className="tq-welcome__emblem" />
       <h1>Quireworks</h1>
       <p>{t('welcome.tagline')}</p>
       <div className="tq-welcome__actions">
@@ -220,12 +218,19 @@ export function Footer() {
 export function Splitter({
   orientation,
   label,
+  value,
+  low,
+  high,
   onStart,
   onDrag,
   onCommit,
 }: {
   orientation: 'vertical' | 'horizontal'
   label: string
+  /** The size that it sets, between the least and the greatest. */
+  value: number
+  low: number
+  high: number
   onStart: () => void
   onDrag: (delta: number) => void
   onCommit: () => void
@@ -246,6 +251,9 @@ export function Splitter({
       tabIndex={0}
       aria-orientation={orientation}
       aria-label={label}
+      aria-valuenow={value}
+      aria-valuemin={low}
+      aria-valuemax={high}
       onPointerDown={event => {
         // Captured, the pointer is followed over frames and out of the window.
         event.currentTarget.setPointerCapture(event.pointerId)
@@ -284,7 +292,11 @@ type PaneSize = keyof typeof PANES
 export function useSplitter(size: PaneSize) {
   const store = useStoreApi()
   const { low, high, sign } = PANES[size]
+  const value = useStore(state => state.settings.layout[size])
   return {
+    value,
+    low,
+    high,
     // In a small window the panes may be smaller than the layout has them.
     onStart: () => {
       const shown: Partial<LayoutSettings> = {}

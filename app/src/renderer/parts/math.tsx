@@ -34,6 +34,16 @@ async function work(): Promise<void> {
   working = false
 }
 
+/** What the stylesheet allows a formula in a line of text. */
+const MOST_EM = 1.5
+
+/** A formula that is made smaller for its line reaches less far below it too. */
+function fitIntoLine(formula: SVGElement): void {
+  const below = Number.parseFloat(formula.style.verticalAlign) || 0
+  const share = below / Number.parseFloat(formula.getAttribute('height') ?? '')
+  if (share) formula.style.verticalAlign = `max(${below}ex, ${share * MOST_EM}em)`
+}
+
 export function renderMathToHtml(text: string): Promise<string | undefined> {
   return new Promise(resolve => {
     waiting.push(async () => {
@@ -42,7 +52,8 @@ export function renderMathToHtml(text: string): Promise<string | undefined> {
       element.style.cssText = 'position: absolute; left: -9999px; visibility: hidden'
       document.body.append(element)
       try {
-        await (await load()).typeset(element)
+        await (await load()).typeset(element, true)
+        element.querySelectorAll('svg').forEach(fitIntoLine)
         resolve(element.innerHTML)
       } catch {
         resolve(undefined)

@@ -25,20 +25,27 @@ RegisterHTMLHandler(browserAdaptor())
 // Making its font takes longer than a hundred formulas.
 const output = new SVG({ fontCache: 'none', fontData: MathJaxNewcmFont, linebreaks: { inline: false } })
 
-/** Typesets the formulas among the text of the element. What one element defines does not reach the next one. */
-export async function typeset(element: HTMLElement): Promise<void> {
+type Delimiters = [string, string][]
+const INLINE: Delimiters = [
+  ['$', '$'],
+  ['\\(', '\\)'],
+]
+const DISPLAY: Delimiters = [
+  ['$$', '$$'],
+  ['\\[', '\\]'],
+]
+
+/**
+ * Typesets the formulas among the text of the element, in a single line also those that would have one of their own. What
+ * one element defines does not reach the next one.
+ */
+export async function typeset(element: HTMLElement, singleLine = false): Promise<void> {
   const math = mathjax.document(document, {
     InputJax: new TeX({
       // Without the packages that make links or load others: the text may come from anywhere.
       packages: ['base', 'ams', 'newcommand', 'noundefined', 'noerrors'],
-      inlineMath: [
-        ['$', '$'],
-        ['\\(', '\\)'],
-      ],
-      displayMath: [
-        ['$$', '$$'],
-        ['\\[', '\\]'],
-      ],
+      inlineMath: singleLine ? [...INLINE, ...DISPLAY] : INLINE,
+      displayMath: singleLine ? [] : DISPLAY,
       processEscapes: true,
     }),
     OutputJax: output,
@@ -52,4 +59,7 @@ export async function typeset(element: HTMLElement): Promise<void> {
       .typeset()
       .updateDocument(),
   )
+  // To those who hear it, a formula is called what was typed.
+  for (const { math: tex, typesetRoot } of math.math)
+    typesetRoot.querySelector('svg')?.setAttribute('aria-label', tex.trim())
 }

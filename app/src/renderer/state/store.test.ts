@@ -58,6 +58,14 @@ beforeEach(async () => {
   })
 })
 
+test('a library shows its first rows before the others are made and its groups are counted', () => {
+  const loads = asked.filter(([operation]) => operation.startsWith('list'))
+  expect(loads.slice(0, 2)).toMatchObject([
+    ['listPublications', { limit: 100 }],
+    ['listPublications', { limit: -1 }],
+  ])
+})
+
 test('clicks on headers, with and without Shift', async () => {
   const sort = () => state().sort.map(({ key, direction }) => `${key} ${direction}`)
   await state().setSort('citeKey')

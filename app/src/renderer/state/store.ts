@@ -131,7 +131,8 @@ export interface CoreActions {
    */
   refresh: (answer?: { dirty?: boolean; detail?: ItemDetail }) => Promise<void>
   loadGroups: () => Promise<void>
-  loadPublications: () => Promise<void>
+  /** All rows, or as many as the limit says. */
+  loadPublications: (limit?: number) => Promise<void>
   loadDetail: (itemId: string) => Promise<void>
   loadMacros: () => Promise<void>
   loadMultiPanel: () => Promise<void>
@@ -195,6 +196,8 @@ export const shownThemeIsDark = (theme: string): boolean =>
 export function applyTheme(theme: string): void {
   document.documentElement.dataset.theme = shownThemeIsDark(theme) ? 'dark' : 'light'
 }
+
+const FIRST_ROWS = 100
 
 const initialState = (): StoreState => ({
   documentId: undefined,
@@ -342,6 +345,8 @@ function coreActions(tools: ActionTools, endRuns: () => void): CoreActions {
         searched: '',
         ftsIds: null,
       })
+      // A large library shows what fits into the window while the rest is on its way.
+      await get().loadPublications(FIRST_ROWS)
       await get().refresh()
     },
 
@@ -392,7 +397,7 @@ function coreActions(tools: ActionTools, endRuns: () => void): CoreActions {
         })
       }, undefined),
 
-    async loadPublications() {
+    async loadPublications(limit = -1) {
       const { documentId, sort, selectedGroupId, settings } = get()
       if (!documentId) return
       const extraFields = settings.columns.filter(key => !isBuiltinColumn(key))
@@ -401,7 +406,7 @@ function coreActions(tools: ActionTools, endRuns: () => void): CoreActions {
         const query = {
           documentId,
           offset: 0,
-          limit: -1,
+          limit,
           sort,
           ...(selectedGroupId === undefined ? {} : { groupId: selectedGroupId }),
           ...(extraFields.length ? { extraFields } : {}),

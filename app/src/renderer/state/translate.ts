@@ -1,13 +1,8 @@
 import { makeT, resolveLocale, type Translate } from '#core/shared/i18n.ts'
 
-/** Texts name keys as a Mac does: ⌘Z, ⇧⌘Z. */
-const withKeys = (text: string): string =>
-  globalThis.navigator?.platform.startsWith('Mac')
-    ? text
-    : text.replace(/(⇧?)⌘([A-Z])/g, (_, shift: string, key: string) => `Ctrl+${shift && 'Shift+'}${key}`)
+/** The language that the setting asks for. */
+export const shownLocale = (setting: string): string => resolveLocale(setting, globalThis.navigator?.language)
 
-/** The texts of the language that the setting asks for, with their keys as this system names them. */
-export function storeT(locale: string): Translate {
-  const t = makeT(resolveLocale(locale, globalThis.navigator?.language))
-  return (key, params) => (params ? t(key, params) : withKeys(t(key)))
-}
+/** The texts of that language. */
+export const storeT = (setting: string): Translate =>
+  makeT(shownLocale(setting), globalThis.navigator?.platform.startsWith('Mac'))
