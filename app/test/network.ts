@@ -11,8 +11,8 @@ export interface Network {
   stop(): void
 }
 
-/** Answers a text, or a number as the status alone; nothing is silence. */
-type Answer = string | number | undefined
+/** A text or bytes, a number as the status alone, or where to ask instead; nothing is silence. */
+type Answer = string | Uint8Array | number | { location: string } | undefined
 
 export async function standInForNetwork(answer: (url: URL, body: string) => Answer): Promise<Network> {
   const asked: string[] = []
@@ -21,7 +21,8 @@ export async function standInForNetwork(answer: (url: URL, body: string) => Answ
     asked.push(url)
     const reply = answer(new URL(url), await text(request))
     if (typeof reply === 'number') response.writeHead(reply).end()
-    else if (reply !== undefined) response.end(reply)
+    else if (typeof reply === 'string' || reply instanceof Uint8Array) response.end(reply)
+    else if (reply) response.writeHead(302, reply).end()
   })
   await new Promise<void>(resolve => server.listen(0, '127.0.0.1', resolve))
   const standIn = new URL('fetchStandIn.ts', import.meta.url)

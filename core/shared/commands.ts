@@ -23,7 +23,6 @@ const DIALOG_COMMANDS = define({
   findBrokenLinks: { label: 'menu.publication.findBrokenLinks', dialog: true },
   editMacros: { label: 'menu.publication.macros', dialog: true },
   scriptConsole: { label: 'menu.tools.scriptConsole', shortcut: 'Mod+Alt+J', dialog: true },
-  scanJournalCovers: { label: 'menu.tools.journalCovers', dialog: true },
 })
 
 const OTHER_COMMANDS = define({
@@ -60,6 +59,7 @@ const OTHER_COMMANDS = define({
 
   assistant: { label: 'menu.tools.assistant', shortcut: 'Mod+J' },
   texPreview: { label: 'menu.tools.texPreview' },
+  scanJournalCovers: { label: 'menu.tools.journalCovers' },
 
   toggleSidePanel: { label: 'menu.view.toggleSide', shortcut: 'Mod+Alt+S', always: true },
   toggleBottomPanel: { label: 'menu.view.toggleBottom', shortcut: 'Mod+Shift+B', always: true },

@@ -373,6 +373,17 @@ export interface AuxSelection {
   missingKeys: string[]
 }
 
+/** What publications are searched in online; the labels are names. */
+export const ONLINE_SOURCES = [
+  { id: 'crossref', label: 'CrossRef' },
+  { id: 'openalex', label: 'OpenAlex' },
+  { id: 'pubmed', label: 'PubMed' },
+  { id: 'arxiv', label: 'arXiv' },
+  { id: 'doi', label: 'DOI lookup' },
+  { id: 'isbn', label: 'ISBN (book)' },
+] as const
+export type OnlineSource = (typeof ONLINE_SOURCES)[number]['id']
+
 export interface OnlineResult {
   source: 'crossref' | 'arxiv' | 'openalex' | 'isbn' | 'pubmed'
   entryType: string
@@ -601,7 +612,10 @@ export const OPERATIONS = {
   // journal covers
   journalCover: asks<OnItem, { data: Bytes | null; kind?: string; journal?: string }>(),
   setJournalCover: changes<OnItem & { data: Bytes; ext: string }, { ok: boolean; journal?: string }>(),
-  scanJournalCovers: asks<InDocument, { proposals: CoverProposal[]; missing: number; capped?: boolean }>(),
+  scanJournalCovers: asks<
+    InDocument,
+    { proposals: CoverProposal[]; missing: number; capped?: boolean; error?: string }
+  >(),
   saveJournalCovers: asks<InDocument & { covers: CoverProposal[] }, { saved: number }>(),
 
   // open-access PDFs and text recognition

@@ -12,6 +12,7 @@ import { exportRequests } from './exportCommands.ts'
 import { fileRequests } from './fileRequests.ts'
 import type { Handlers } from './handlers.ts'
 import { libraryRequests } from './libraryCommands.ts'
+import { onlineRequests } from './onlineRequests.ts'
 import { settingsRequests } from './settingsRequests.ts'
 import type { Shell } from './shell.ts'
 import { texRequests } from './texRequests.ts'
@@ -22,6 +23,7 @@ export const handlers = (shell: Shell): Handlers => ({
   ...fileRequests(shell),
   ...exportRequests(shell),
   ...citationRequests(shell),
+  ...onlineRequests(shell),
   ...texRequests(shell),
   ...settingsRequests(shell),
   ...scriptRequests(shell),

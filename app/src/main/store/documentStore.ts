@@ -229,6 +229,11 @@ export class DocumentStore implements StoreContext {
     return listing.incompleteItemIds(this.requireDoc(documentId))
   }
 
+  journalOf(documentId: string, itemId: string): listing.JournalRef {
+    const item = this.itemById(documentId, itemId)
+    return item ? listing.journalOf(item) : { journal: '', issn: '' }
+  }
+
   distinctJournals(documentId: string): listing.JournalRef[] {
     const state = this.docs.get(documentId)
     return state ? listing.distinctJournals(state) : []

@@ -155,10 +155,12 @@ test('incomplete entries lack a required field, their own or inherited', () => {
 test('journals are listed once, with the first ISSN that is known', () => {
   const state = open(`
     @article{a, journal = {Nature }} @article{b, journal = {NATURE}, issn = {1}} @article{c, journal = {nature}, issn = {2}}
-    @misc{d, booktitle = {Proc}, issn = {3}} @misc{e}`)
+    @misc{d, booktitle = {Proc}, issn = {3}} @misc{e} @article{f, journal = {Science \\& Justice f{\\"u}r}}
+    @article{g, journal = {{Science} \\& Justice für}}`)
   expect(distinctJournals(state)).toEqual([
     { journal: 'Nature', issn: '1' },
     { journal: 'Proc', issn: '3' },
+    { journal: 'Science & Justice für', issn: '' },
   ])
 })
 

@@ -12,6 +12,7 @@ import {
   type PublicationRow,
   type SortSpec,
 } from '#core/shared/contract.ts'
+import { toDisplay } from '#core/tex/display.ts'
 import { fieldIndex } from './fieldIndex.ts'
 import { itemPdfPaths } from './entryFiles.ts'
 import { categoriesOf, groupMembers, libraryGroupId, resolveParsedGroup } from './groups.ts'
@@ -265,16 +266,19 @@ export interface JournalRef {
   issn: string
 }
 
+/** Where an entry appeared, as people read it; the journal is empty when nothing says it. */
+export const journalOf = (item: BibItem): JournalRef => ({
+  journal: toDisplay(item.stringValueOfField(blank(item, 'Journal') ? 'Booktitle' : 'Journal', true)).trim(),
+  issn: item.stringValueOfField('Issn', true).trim(),
+})
+
 /** Each journal once, in the spelling it is first met in. */
 export function distinctJournals({ library }: DocumentState): JournalRef[] {
   const journals = new Map<string, JournalRef>()
-  for (const item of library.items) {
-    const journal = item.stringValueOfField(blank(item, 'Journal') ? 'Booktitle' : 'Journal', true).trim()
-    if (!journal) continue
-    const issn = item.stringValueOfField('Issn', true).trim()
+  for (const { journal, issn } of library.items.map(journalOf)) {
     const known = journals.get(journal.toLowerCase())
-    if (!known) journals.set(journal.toLowerCase(), { journal, issn })
-    else known.issn ||= issn
+    if (known) known.issn ||= issn
+    else if (journal) journals.set(journal.toLowerCase(), { journal, issn })
   }
   return [...journals.values()]
 }

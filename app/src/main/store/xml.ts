@@ -9,20 +9,22 @@ export type XmlNode = undefined | string | number | XmlNode[] | { [name: string]
 export const ATTRIBUTE = '@'
 const TEXT = '#text'
 
-/** Every value stays text: an ISBN may begin with a zero. */
-const xml = new XMLParser({
-  ignoreAttributes: false,
-  attributeNamePrefix: ATTRIBUTE,
-  textNodeName: TEXT,
-  parseTagValue: false,
-  parseAttributeValue: false,
-  htmlEntities: true,
-})
-
-/** Fails for text that is not well-formed, saying where. */
-export function readXml(text: string): XmlNode {
+/**
+ * Fails for text that is not well-formed, saying where. What stands in elements named as `markup` stays as written:
+ * read as elements, the words around an `<i>` would lose their order.
+ */
+export function readXml(text: string, markup: string[] = []): XmlNode {
   const valid = XMLValidator.validate(text)
   if (valid !== true) throw new Error(`${valid.err.msg} (line ${valid.err.line})`)
+  const xml = new XMLParser({
+    ignoreAttributes: false,
+    attributeNamePrefix: ATTRIBUTE,
+    textNodeName: TEXT,
+    parseTagValue: false, // an ISBN may begin with a zero
+    parseAttributeValue: false,
+    htmlEntities: true,
+    stopNodes: markup.map(name => `..${name}`),
+  })
   return xml.parse(text) as XmlNode
 }
 

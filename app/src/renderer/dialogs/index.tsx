@@ -1,7 +1,6 @@
 // The dialogs of the library window by name. The store says which one is open; its code is loaded when it first opens.
 
 import { useEffect, useState, type ComponentType } from 'react'
-import type { UnbuiltDialog } from '#core/shared/unbuilt.ts'
 import { useStore, type DialogName, type OpenDialog } from '../state/store.ts'
 
 export interface DialogProps extends Omit<OpenDialog, 'name'> {
@@ -24,7 +23,8 @@ function lazy(load: () => Promise<{ default: ComponentType<DialogProps> }>): Com
   }
 }
 
-const DIALOGS: Record<Exclude<DialogName, UnbuiltDialog>, ComponentType<DialogProps>> = {
+const DIALOGS: Record<DialogName, ComponentType<DialogProps>> = {
+  online: lazy(async () => ({ default: (await import('./OnlineSearch.tsx')).OnlineSearch })),
   findReplace: lazy(async () => ({ default: (await import('./FindReplace.tsx')).FindReplace })),
   findDuplicates: lazy(async () => ({ default: (await import('./FindDuplicates.tsx')).FindDuplicates })),
   findBrokenLinks: lazy(async () => ({ default: (await import('./BrokenLinks.tsx')).BrokenLinks })),
@@ -38,8 +38,8 @@ const DIALOGS: Record<Exclude<DialogName, UnbuiltDialog>, ComponentType<DialogPr
 export function Dialogs() {
   const dialog = useStore(state => state.dialog)
   const onClose = useStore(state => state.closeDialog)
-  if (!dialog || !(dialog.name in DIALOGS)) return null
+  if (!dialog) return null
   const { name, ...about } = dialog
-  const Dialog = DIALOGS[name as keyof typeof DIALOGS]
+  const Dialog = DIALOGS[name]
   return <Dialog key={JSON.stringify(dialog)} {...about} onClose={onClose} />
 }

@@ -1,6 +1,7 @@
 // Elements that panel templates may place and that fetch their own content.
 
 import { hasMath, typesetMath } from '../parts/math.tsx'
+import { refreshCovers, TqJournalCover } from './journalCover.ts'
 import { reachLinks } from './sections.tsx'
 import { citeStyleLabel, getStore, tNow } from '../state/store.ts'
 
@@ -45,5 +46,8 @@ export class TqCitation extends HTMLElement {
 }
 
 export function defineElements(): void {
-  if (!customElements.get('tq-citation')) customElements.define('tq-citation', TqCitation)
+  if (customElements.get('tq-citation')) return
+  customElements.define('tq-citation', TqCitation)
+  customElements.define('tq-journal-cover', TqJournalCover)
+  globalThis.tomarel.onDocumentChanged(refreshCovers)
 }

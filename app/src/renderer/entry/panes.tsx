@@ -6,6 +6,7 @@ import type { ItemDetail } from '#core/shared/contract.ts'
 import { useHeldOver } from '../parts/heldOver.ts'
 import { Icon } from '../parts/icons.tsx'
 import { MathText } from '../parts/math.tsx'
+import { journalNamed } from './journalCover.ts'
 import { hydratePanel } from './panel.tsx'
 import {
   Attachments,
@@ -35,6 +36,7 @@ export function DetailPane() {
   return (
     <div className="tq-entry">
       <div className="tq-entry__preview">
+        <JournalCover detail={detail} />
         <PreviewCard detail={detail} />
         <CitationBlock detail={detail} />
       </div>
@@ -48,6 +50,20 @@ export function DetailPane() {
       </div>
     </div>
   )
+}
+
+declare module 'react' {
+  namespace JSX {
+    interface IntrinsicElements {
+      'tq-journal-cover': Attributes & { 'doc-id': string; 'item-id': string }
+    }
+  }
+}
+
+/** A new element takes its place when the entry names another journal. */
+function JournalCover({ detail }: { detail: ItemDetail }) {
+  const documentId = useStore(state => state.documentId)
+  return documentId && <tq-journal-cover key={journalNamed(detail)} doc-id={documentId} item-id={detail.id} />
 }
 
 /** A panel that the main process rendered, made live again whenever it changes. */
@@ -141,6 +157,7 @@ function PlainView({ detail }: { detail: ItemDetail }) {
           {t('view.edit')}
         </button>
       </div>
+      <JournalCover detail={detail} />
       <PreviewCard detail={detail} />
       <CitationBlock detail={detail} />
       <ReadOnlyFields detail={detail} />

@@ -21,6 +21,7 @@ import { buildColumns, leastWidth } from './columns.tsx'
 import { GroupsSidebar } from './GroupsSidebar.tsx'
 import { useHeldOver } from '../parts/heldOver.ts'
 import { Dialogs } from '../dialogs/index.tsx'
+import { JournalCoverScan } from '../dialogs/JournalCoverScan.tsx'
 import { blurFocused } from '../parts/focus.ts'
 import { runCommand } from './menuCommands.ts'
 import { IndexingPanel, OcrPanel } from './runPanels.tsx'
@@ -147,6 +148,8 @@ export function App() {
   const store = useStoreApi()
   const documentId = useStore(state => state.documentId)
   const failed = useStore(state => state.error !== undefined)
+  const scanning = useStore(state => state.coverScan)
+  const showCoverScan = useStore(state => state.showCoverScan)
   const { over, handlers } = useDropImport()
 
   useEffect(() => {
@@ -183,6 +186,7 @@ export function App() {
       <BatchBar />
       <OcrPanel />
       <IndexingPanel />
+      {scanning && <JournalCoverScan key={documentId} documentId={documentId} onClose={() => showCoverScan(false)} />}
       <Dialogs />
     </div>
   )

@@ -139,6 +139,7 @@ export function Toolbar() {
         onClick={press(() => itemId && store.getState().edit({ kind: 'deleteEntry', itemId }))}
       />
       <span className="tq-gap" />
+      <Tool icon="online" label="toolbar.online" onClick={() => void runCommand('online', store)} />
       <Tool label="toolbar.macros" onClick={() => void runCommand('editMacros', store)} />
     </div>
   )

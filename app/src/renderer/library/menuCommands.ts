@@ -71,6 +71,7 @@ const DEEDS: Record<Exclude<MenuCommand, DialogCommand | UnbuiltCommand>, Deed> 
   autoFile: ({ state, selection }) => state.autoFile(selection),
   consolidate: ({ state }) => state.consolidateLinkedFiles(),
   ocrScannedPdfs: ({ state, selection }) => state.startOcr(selection),
+  scanJournalCovers: ({ state }) => state.showCoverScan(true),
   selectFromAux: ({ state }) => state.selectFromAux(),
   selectIncomplete: ({ state }) => state.selectIncomplete(),
   save: ({ state }) => state.save(),

@@ -18,6 +18,7 @@ export function Modal({
   wide = false,
   list = false,
   failure,
+  bar,
   footer,
   onSubmit,
   mayClose,
@@ -35,6 +36,8 @@ export function Modal({
   list?: boolean
   /** Told in place of the store's message. */
   failure?: string
+  /** Controls that rule the content. */
+  bar?: ReactNode
   footer?: ReactNode
   /** What Enter does in a text input. */
   onSubmit?: () => void
@@ -122,6 +125,7 @@ export function Modal({
             <Icon name="close" />
           </button>
         </div>
+        {bar && <div className="tq-modal__bar">{bar}</div>}
         <div className={`tq-modal__body${list ? ' tq-modal__body--list' : ''}`}>{children}</div>
         {told && (
           <div className="tq-error" role="alert">

@@ -102,6 +102,8 @@ export interface StoreState {
   importSummary: ImportSummary | null
   error: string | undefined
   dialog: OpenDialog | undefined
+  /** Whether the search for journal covers is open. It leaves the window in use, so it is no dialog like the others. */
+  coverScan: boolean
   oaLookup: OaLookupState | null
   ocr: OcrState | null
   indexing: { done: number; total: number } | null
@@ -123,6 +125,7 @@ export interface CoreActions {
   initEditor: (documentId: string, itemId: string) => Promise<void>
   showDialog: (dialog: OpenDialog) => void
   closeDialog: () => void
+  showCoverScan: (coverScan: boolean) => void
   /** `dirty` is what the notice says of the document; a notice that says nothing means unsaved changes. */
   reloadAfterExternalChange: (dirty?: boolean) => Promise<void>
   /**
@@ -231,6 +234,7 @@ const initialState = (): StoreState => ({
   importSummary: null,
   error: undefined,
   dialog: undefined,
+  coverScan: false,
   oaLookup: null,
   ocr: null,
   indexing: null,
@@ -360,6 +364,8 @@ function coreActions(tools: ActionTools, endRuns: () => void): CoreActions {
     showDialog: dialog => set({ dialog, error: undefined }),
     // PDFs that were dropped before it opened still wait for their review.
     closeDialog: () => set({ dialog: get().pdfReview ? { name: 'pdfReview' } : undefined }),
+
+    showCoverScan: coverScan => set({ coverScan }),
 
     async reloadAfterExternalChange(dirty = true) {
       const { selectedItemId: primary } = get()

@@ -39,7 +39,8 @@ export interface ServiceActions {
   consolidateLinkedFiles: () => Promise<void>
   /** Nothing when the search failed; so with the duplicates. */
   findBrokenLinks: () => Promise<BrokenLink[] | undefined>
-  importOnline: (result: OnlineResult) => Promise<void>
+  /** Answers whether the entry came. */
+  importOnline: (result: OnlineResult) => Promise<boolean>
   pasteEntries: (text: string) => Promise<void>
   importFiles: (paths: string[]) => Promise<void>
   importFromDialog: () => Promise<void>
@@ -152,7 +153,8 @@ export function serviceActions({ bridge, get, set, attempt }: ActionTools): Serv
         const { affectedItemId: added } = answer
         set({ selectedGroupId: undefined, ...(added && { selectedItemId: added, selectedIds: [added] }) })
         await get().refresh(answer)
-      }, undefined),
+        return true
+      }, false),
 
     pasteEntries: text =>
       onDocument(async documentId => {

@@ -1,13 +1,15 @@
 // Preprints as arXiv describes them. Its texts hold no tags: a "<" is a sign there.
 
 import type { OnlineResult } from '#core/shared/contract.ts'
-import { child, listed, readXml, xmlText } from '../../store/xml.ts'
+import { child, listed, readXml, xmlText, type XmlNode } from '../../store/xml.ts'
 import { inOneLine, makeResult } from './hits.ts'
 
 const ABSTRACT_PAGE = /^https?:\/\/(?:[a-z]+\.)?arxiv\.org\/abs\//i
 
 export function parseArxiv(atom: string): OnlineResult[] {
-  return listed(child(readXml(atom), 'feed', 'entry')).flatMap(entry => {
+  const { feed } = readXml(atom) as { feed?: XmlNode }
+  if (feed === undefined) throw new Error('The answer holds no feed.')
+  return listed(child(feed, 'entry')).flatMap(entry => {
     const text = (name: string) => inOneLine(xmlText(child(entry, name)))
     const url = text('id')
     // An error comes as an entry too.

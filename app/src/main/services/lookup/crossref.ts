@@ -1,24 +1,8 @@
 // Works as CrossRef describes them.
 
 import type { OnlineResult } from '#core/shared/contract.ts'
-import { makeResult, textOfHtml } from './hits.ts'
-
-/** Everything may be missing. */
-interface Work {
-  type?: string
-  title?: string[] | string
-  'container-title'?: string[] | string
-  author?: { family?: string; given?: string; name?: string }[]
-  issued?: { 'date-parts'?: (number | null)[][] }
-  DOI?: string
-  volume?: string
-  issue?: string
-  page?: string
-  publisher?: string
-}
-export interface CrossrefAnswer {
-  message?: { items?: Work[] }
-}
+import { child, listed, xmlText, type XmlNode } from '../../store/xml.ts'
+import { htmlAt, makeResult, resolvable, textAt } from './hits.ts'
 
 const CROSSREF_TYPE: Record<string, string> = {
   'journal-article': 'article',
@@ -34,29 +18,28 @@ const CROSSREF_TYPE: Record<string, string> = {
   dataset: 'misc',
 }
 
-const firstText = (value: string[] | string | undefined): string =>
-  textOfHtml((Array.isArray(value) ? value[0] : value) ?? '')
-
-export const parseCrossref = ({ message }: CrossrefAnswer): OnlineResult[] =>
-  (message?.items ?? []).map(work => {
-    const people = (work.author ?? []).map(person => {
-      const [family, given, name] = [person.family, person.given, person.name].map(text => textOfHtml(text ?? ''))
+export const parseCrossref = (answer: XmlNode): OnlineResult[] =>
+  listed(child(answer, 'message', 'items')).map(work => {
+    const text = (...path: string[]) => htmlAt(work, ...path)
+    const people = listed(child(work, 'author')).map(person => {
+      const [family, given, name] = [htmlAt(person, 'family'), htmlAt(person, 'given'), htmlAt(person, 'name')]
       return family
         ? { stored: given ? `${family}, ${given}` : family, shown: given ? `${given} ${family}` : family }
-        : { stored: name ?? '', shown: name ?? '' }
+        : { stored: name, shown: name }
     })
-    return makeResult('crossref', CROSSREF_TYPE[work.type ?? ''] ?? 'article', {
-      title: firstText(work.title),
+    const [date] = listed(child(work, 'issued', 'date-parts'))
+    return makeResult('crossref', CROSSREF_TYPE[text('type')] ?? 'article', {
+      title: text('title'),
       authors: people.map(({ stored }) => stored),
       authorsShown: people.map(({ shown }) => shown),
-      year: String(work.issued?.['date-parts']?.[0]?.[0] ?? ''),
-      venue: firstText(work['container-title']),
-      ...(work.DOI && { doi: work.DOI, url: `https://doi.org/${work.DOI}` }),
+      year: xmlText(listed(date)[0]),
+      venue: text('container-title'),
+      ...resolvable(textAt(work, 'DOI')),
       more: {
-        Volume: work.volume ?? '',
-        Number: work.issue ?? '',
-        Pages: (work.page ?? '').replace('-', '--'),
-        Publisher: textOfHtml(work.publisher ?? ''),
+        Volume: text('volume'),
+        Number: text('issue'),
+        Pages: text('page').replace('-', '--'),
+        Publisher: text('publisher'),
       },
     })
   })

@@ -3,6 +3,7 @@
 import { decodeHTML } from 'entities'
 import type { OnlineResult } from '#core/shared/contract.ts'
 import { joinNames } from '../../store/importReaders.ts'
+import { child, listed, type XmlNode } from '../../store/xml.ts'
 
 interface Found {
   title: string
@@ -20,7 +21,7 @@ interface Found {
 }
 
 export function makeResult(source: OnlineResult['source'], entryType: string, found: Found): OnlineResult {
-  const { title, authors, authorsShown = authors, year, venue, doi, url, more } = found
+  const { title, authors, authorsShown = authors, year, venue, doi, url, more = {} } = found
   const fields = {
     Author: joinNames(authors.filter(Boolean)),
     Title: title,
@@ -28,7 +29,6 @@ export function makeResult(source: OnlineResult['source'], entryType: string, fo
     [entryType === 'article' ? 'Journal' : 'Booktitle']: venue ?? '',
     Doi: doi ?? '',
     Url: url ?? '',
-    ...more,
   }
   return {
     source,
@@ -40,7 +40,9 @@ export function makeResult(source: OnlineResult['source'], entryType: string, fo
     ...(doi && { doi }),
     ...(url && { url }),
     fields: Object.fromEntries(
-      Object.entries(fields).flatMap(([name, text]) => (text ? [[name, escapePrices(text)]] : [])),
+      [...Object.entries(fields), ...Object.entries(more)].flatMap(([name, text]) =>
+        text ? [[name, escapePrices(text)]] : [],
+      ),
     ),
   }
 }
@@ -53,3 +55,21 @@ export const inOneLine = (text: string): string => text.replace(/\s+/g, ' ').tri
 
 /** The text of a title or name that a service gives as HTML. */
 export const textOfHtml = (html: string): string => inOneLine(decodeHTML(html.replace(/<\/?[a-z][^<>]*>/gi, '')))
+
+/** Reads JSON as XML is read: any member may be missing, and one thing stand where others have a list. */
+export function readJson(text: string): XmlNode {
+  const answer = JSON.parse(text, (_, value: unknown) => value ?? undefined) as XmlNode
+  if (typeof answer !== 'object' || Array.isArray(answer)) throw new Error('The answer holds no data.')
+  return answer
+}
+
+/** The first text at the end of a path of names; empty without one. */
+export function textAt(node: XmlNode, ...path: string[]): string {
+  const [first] = listed(child(node, ...path))
+  return typeof first === 'string' || typeof first === 'number' ? String(first) : ''
+}
+
+export const htmlAt = (node: XmlNode, ...path: string[]): string => textOfHtml(textAt(node, ...path))
+
+/** A DOI with the address that leads to the work. */
+export const resolvable = (doi: string) => (doi ? { doi, url: `https://doi.org/${doi}` } : {})

@@ -1,8 +1,11 @@
 import { afterEach, expect, test, vi } from 'vitest'
 import { parseArxiv } from './arxiv.ts'
 import { parseCrossref } from './crossref.ts'
+import { readJson } from './hits.ts'
 import { extractArxivId, extractDoi } from './identifiers.ts'
-import { NoAnswer, searchArxivById, searchDoi } from './sources.ts'
+import { parseOpenAlex } from './openalex.ts'
+import { parsePubmed } from './pubmed.ts'
+import { NoAnswer, searchArxivById, searchDoi, searchOnline } from './sources.ts'
 
 test.each([
   ['(see doi:10.1000/a_b(2)-c.).', '10.1000/a_b(2)-c', undefined],
@@ -16,7 +19,7 @@ test.each([
 })
 
 test('a CrossRef work becomes fields that BibTeX and TeX can read', () => {
-  const [article, chapter, report] = parseCrossref({
+  const answer = {
     message: {
       items: [
         {
@@ -29,10 +32,11 @@ test('a CrossRef work becomes fields that BibTeX and TeX can read', () => {
           page: '12-15-17',
         },
         { type: 'book-chapter', 'container-title': ['Handbook'] },
-        { type: 'unheard-of', issued: { 'date-parts': [[null]] } },
+        { type: 'unheard-of', issued: { 'date-parts': [[null]] }, title: null, author: null },
       ],
     },
-  })
+  }
+  const [article, chapter, report] = parseCrossref(readJson(JSON.stringify(answer)))
   expect(article).toMatchObject({ authorsDisplay: 'R. Roe, Cher, Food and Drug Board', year: '2001' })
   expect(article!.fields).toEqual({
     Author: 'Roe, R. and Cher and {Food and Drug Board}',
@@ -69,7 +73,62 @@ test('an arXiv preprint keeps its signs, and an error is none', () => {
   expect(parseArxiv(atom(''))).toEqual([])
 })
 
+test('one thing may stand where others have a list, and nothing where others have a name', () => {
+  const crossref = { message: { items: { title: 'One', author: { family: 'Roe', given: null }, DOI: null } } }
+  expect(parseCrossref(readJson(JSON.stringify(crossref)))[0]!.fields).toEqual({ Author: 'Roe', Title: 'One' })
+  const openAlex = {
+    results: {
+      title: 'Two &amp; <i>more</i>',
+      doi: 'https://doi.org/10.1000/x',
+      type: 'book-chapter',
+      publication_year: 1999,
+      primary_location: { source: { display_name: 'Handbook' } },
+      authorships: [{ author: null, raw_author_name: 'R. Roe' }, { author: { display_name: null } }],
+      biblio: { volume: '1', first_page: '5', last_page: '9' },
+    },
+  }
+  expect(parseOpenAlex(readJson(JSON.stringify(openAlex)))).toMatchObject([
+    {
+      entryType: 'incollection',
+      authorsDisplay: 'R. Roe',
+      url: 'https://doi.org/10.1000/x',
+      fields: { Title: 'Two & more', Year: '1999', Booktitle: 'Handbook', Doi: '10.1000/x', Pages: '5--9' },
+    },
+  ])
+})
+
+test('a PubMed article keeps the order of its words, and groups among its authors whole', () => {
+  const [found] = parsePubmed(`<PubmedArticleSet><PubmedArticle><MedlineCitation><PMID Version="1">012</PMID><Article>
+    <ArticleTitle>1984</ArticleTitle><Journal><Title>Ear &amp; Eye</Title></Journal>
+    <ELocationID EIdType="pii" ValidYN="Y">S1</ELocationID><ELocationID EIdType="doi" ValidYN="Y">10.1000/z</ELocationID>
+    <Abstract><AbstractText Label="AIM">To see <b>if</b> p &lt; 5.</AbstractText><AbstractText Label="END">It is.
+    </AbstractText></Abstract><AuthorList><Author><CollectiveName>Ear and Eye Group</CollectiveName></Author>
+    <Author><LastName>Roe</LastName><ForeName>Ada B</ForeName><Initials>AB</Initials></Author><Author/></AuthorList>
+    </Article></MedlineCitation></PubmedArticle></PubmedArticleSet>`)
+  expect(found!.fields).toEqual({
+    Author: '{Ear and Eye Group} and Roe, Ada B',
+    Title: '1984',
+    Journal: 'Ear & Eye',
+    Doi: '10.1000/z',
+    Pmid: '012',
+    Abstract: 'To see if p < 5. It is.',
+  })
+})
+
 afterEach(() => vi.unstubAllGlobals())
+
+test('a query that comes to nothing is not sent, and a web page is no answer', async () => {
+  const fetch = vi.fn(async (url: string) => new Response(url.includes('esearch') ? '{}' : '<html></html>'))
+  vi.stubGlobal('fetch', fetch)
+  for (const source of ['crossref', 'openalex', 'pubmed', 'arxiv', 'doi', 'isbn'])
+    expect(await searchOnline(source, ' ')).toEqual([])
+  expect(await searchOnline('isbn', 'Emma')).toEqual([])
+  expect(fetch).not.toHaveBeenCalled()
+  expect(await searchOnline('pubmed', 'seals')).toEqual([])
+  expect(fetch).toHaveBeenCalledOnce()
+  await expect(searchOnline('arxiv', 'x')).rejects.toThrow('The answer holds no feed.')
+  expect(() => parsePubmed('<html></html>')).toThrow('The answer holds no articles.')
+})
 
 test('a look-up asks for the bare identifier, and for none not at all', async () => {
   const asked: string[] = []

@@ -1,62 +1,102 @@
-// Asks hosted services about publications. Each source is a record: where it asks, and how it reads the answer.
+// Asks hosted services about publications. Each source is a record: what it makes of a query, and how it finds that.
 
 import { plainDoi } from '#core/model/doi.ts'
-import type { OnlineResult } from '#core/shared/contract.ts'
+import type { OnlineResult, OnlineSource } from '#core/shared/contract.ts'
 import { messageOf } from '#core/shared/messageOf.ts'
+import { child, listed, xmlText } from '../../store/xml.ts'
+import { UA } from '../net.ts'
 import { parseArxiv } from './arxiv.ts'
 import { parseCrossref } from './crossref.ts'
+import { readJson } from './hits.ts'
+import { parseOpenAlex } from './openalex.ts'
+import { parseOpenLibrary } from './openLibrary.ts'
+import { parsePubmed } from './pubmed.ts'
+
+/** The answer's text. The name begins the message of a failure. */
+type Ask = (name: string, url: string) => Promise<string>
 
 interface Source {
-  /** Begins the messages of its failures. */
-  name: string
-  /** Nothing when the query comes to nothing: then nobody is asked. */
-  address: (query: string) => string | undefined
-  read: (answer: string) => OnlineResult[]
+  /** What the query asks for. Nobody is asked for nothing. */
+  wanted: (query: string) => string
+  find: (wanted: string, ask: Ask) => Promise<OnlineResult[]>
 }
 
 const CROSSREF = 'https://api.crossref.org/works'
 const ARXIV = 'https://export.arxiv.org/api/query'
+const OPENALEX = 'https://api.openalex.org/works'
+const OPEN_LIBRARY = 'https://openlibrary.org/api/books'
+const PUBMED = 'https://eutils.ncbi.nlm.nih.gov/entrez/eutils'
 
-const SOURCES = {
+const asTyped = (query: string): string => (query.trim() ? query : '')
+const part = encodeURIComponent
+
+const SOURCES: Record<OnlineSource | 'arxivId', Source> = {
+  crossref: {
+    wanted: asTyped,
+    find: async (query, ask) =>
+      parseCrossref(readJson(await ask('CrossRef', `${CROSSREF}?query=${part(query)}&rows=20`))),
+  },
   doi: {
-    name: 'DOI lookup',
-    address(query) {
-      const doi = plainDoi(query)
-      return doi && `${CROSSREF}/${encodeURIComponent(doi)}`
+    wanted: plainDoi,
+    async find(doi, ask) {
+      const work = child(readJson(await ask('DOI lookup', `${CROSSREF}/${part(doi)}`)), 'message')
+      return work === undefined ? [] : parseCrossref({ message: { items: [work] } })
     },
-    read(answer) {
-      const { message } = JSON.parse(answer) as { message?: object }
-      return message ? parseCrossref({ message: { items: [message] } }) : []
-    },
+  },
+  arxiv: {
+    wanted: asTyped,
+    find: async (query, ask) =>
+      parseArxiv(await ask('arXiv', `${ARXIV}?search_query=${part(`all:${query}`)}&max_results=20`)),
   },
   arxivId: {
-    name: 'arXiv',
-    address(query) {
-      const id = query.trim().replace(/^arxiv:\s*/i, '')
-      return id && `${ARXIV}?id_list=${encodeURIComponent(id)}&max_results=1`
-    },
-    read: parseArxiv,
+    wanted: query => query.trim().replace(/^arxiv:\s*/i, ''),
+    find: async (id, ask) => parseArxiv(await ask('arXiv', `${ARXIV}?id_list=${part(id)}&max_results=1`)),
   },
-} satisfies Record<string, Source>
+  openalex: {
+    wanted: asTyped,
+    find: async (query, ask) =>
+      parseOpenAlex(readJson(await ask('OpenAlex', `${OPENALEX}?search=${part(query)}&per_page=20`))),
+  },
+  isbn: {
+    wanted: query => query.replace(/[^\dx]/gi, ''),
+    async find(isbn, ask) {
+      const url = `${OPEN_LIBRARY}?bibkeys=ISBN:${isbn}&format=json&jscmd=data`
+      return parseOpenLibrary(readJson(await ask('Open Library', url)), isbn)
+    },
+  },
+  pubmed: {
+    wanted: asTyped,
+    async find(query, ask) {
+      const search = `${PUBMED}/esearch.fcgi?db=pubmed&retmode=json&retmax=20&term=${part(query)}`
+      const ids = listed(child(readJson(await ask('PubMed esearch', search)), 'esearchresult', 'idlist')).map(xmlText)
+      if (!ids.length) return []
+      return parsePubmed(await ask('PubMed efetch', `${PUBMED}/efetch.fcgi?db=pubmed&retmode=xml&id=${ids.join()}`))
+    },
+  },
+}
+
+const LIMIT_MS = 15_000
 
 /** In the order of the service's answer. */
-async function lookUp({ name, address, read }: Source, query: string): Promise<OnlineResult[]> {
-  const url = address(query)
-  return url ? read(await ask(name, url)) : []
+async function lookUp({ wanted, find }: Source, query: string): Promise<OnlineResult[]> {
+  const asked = wanted(query)
+  if (!asked) return []
+  const signal = AbortSignal.timeout(LIMIT_MS) // for all requests of the search
+  return find(asked, (name, url) => request(name, url, signal))
 }
+
+/** CrossRef answers for a source that is not known. */
+export const searchOnline = (source: string, query: string): Promise<OnlineResult[]> =>
+  lookUp(Object.hasOwn(SOURCES, source) ? SOURCES[source as OnlineSource] : SOURCES.crossref, query)
 
 /** At most one. */
 export const searchDoi = (doi: string): Promise<OnlineResult[]> => lookUp(SOURCES.doi, doi)
 export const searchArxivById = (id: string): Promise<OnlineResult[]> => lookUp(SOURCES.arxivId, id)
 
-const UA = 'Quireworks (bibliography manager)'
-const LIMIT_MS = 15_000
-
 /** The service said nothing at all: asking again would only take as long. */
 export class NoAnswer extends Error {}
 
-async function ask(name: string, url: string): Promise<string> {
-  const signal = AbortSignal.timeout(LIMIT_MS)
+async function request(name: string, url: string, signal: AbortSignal): Promise<string> {
   const { ok, status, text } = await fetch(url, { headers: { 'User-Agent': UA }, signal })
     .then(async answer => ({ ok: answer.ok, status: answer.status, text: await answer.text() }))
     .catch((failure: unknown) => {
