@@ -621,7 +621,10 @@ export const OPERATIONS = {
   // open-access PDFs and text recognition
   findOpenAccessPdf: changes<OnItems, { results: OaEntryResult[] }>(),
   fetchPdfBytes: asks<{ url: string }, { data: Bytes | null; error?: string }>(),
-  attachPdfBytes: changes<OnItem & { data: Bytes }, { ok: boolean; fileName?: string; error?: string }>(),
+  attachPdfBytes: changes<
+    OnItem & { data: Bytes },
+    { ok: boolean; fileName?: string; dirty?: boolean; error?: string }
+  >(),
   ocrScannedPdfs: asks<OnItems & { lang?: string }, { results: OcrEntryResult[] }>(),
 
   // settings and panels

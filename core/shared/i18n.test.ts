@@ -36,16 +36,28 @@ test('keys are named as they are on the keyboard', () => {
 })
 
 test('every language shows English where it has no text of its own', () => {
-  expect(Object.keys(ENGLISH)).toHaveLength(595)
   expect(LOCALES).toHaveLength(30)
   for (const { code } of LOCALES) expect(makeT(code)('save.overwrite')).toBe('Overwrite')
 })
 
-test('every text that the program asks for exists', () => {
-  const unknown = globSync('app/src/**/*.{ts,tsx}').flatMap(file =>
-    [...readFileSync(file, 'utf8').matchAll(/\b(?:t|tNow)\(\s*'(\w+(?:\.\w+)+)'/g)]
-      .filter(([, key]) => !(key! in ENGLISH))
-      .map(([, key]) => `${file}: ${key}`),
-  )
-  expect(unknown).toEqual([])
+test('every text is shown somewhere, but for ten that only the catalogs hold', () => {
+  const code = globSync('{app/src,core}/**/*.{ts,tsx}', { exclude: ['**/catalogs/*', '**/*.test.*'] })
+    .map(file => readFileSync(file, 'utf8'))
+    .join()
+  // Some keys are put together: `prefs.theme.${theme}`
+  const families = [...code.matchAll(/`([a-zA-Z]+(?:\.[a-zA-Z]+)+\.)\$\{\w+\}`/g)].map(([, family]) => family!)
+  const named = new Set([...code.matchAll(/(['"])([\w.]+)\1/g)].map(([, , text]) => text!))
+  const unused = Object.keys(ENGLISH).filter(key => !named.has(key) && !families.some(each => key.startsWith(each)))
+  expect(unused.sort()).toEqual([
+    'batch.delete',
+    'detail.loading',
+    'fr.invalidPattern',
+    'menu.help',
+    'prefs.leaveEmptyDefault',
+    'prefs.loadPreset',
+    'prefs.loadPresetAria',
+    'prefs.reset',
+    'prefs.resetTitle',
+    'window.texPreview',
+  ])
 })

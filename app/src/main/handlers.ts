@@ -2,7 +2,6 @@
 // operations; requests.ts joins them.
 
 import type { OperationName, Operations } from '#core/shared/contract.ts'
-import type { UnbuiltOperation } from '#core/shared/unbuilt.ts'
 import { messageOf } from '#core/shared/messageOf.ts'
 import type { DesktopWindow } from '../desktop/desktop.ts'
 
@@ -11,10 +10,7 @@ export type Answer<Name extends OperationName> = Operations[Name]['answer']
 
 /** A handler that fails refuses the request with its message. */
 export type Handlers = {
-  [Name in Exclude<OperationName, UnbuiltOperation>]: (
-    request: Request<Name>,
-    from: DesktopWindow,
-  ) => Answer<Name> | Promise<Answer<Name>>
+  [Name in OperationName]: (request: Request<Name>, from: DesktopWindow) => Answer<Name> | Promise<Answer<Name>>
 }
 
 /** The body's answer, or `otherwise` with its failure's message. */

@@ -5,7 +5,6 @@ import { COLUMNS, FIELD_COLUMNS, isBuiltinColumn } from '#core/shared/columns.ts
 import { COMMANDS, type MenuCommand } from '#core/shared/commands.ts'
 import type { MenuExportTemplate, NoticeName, Notices } from '#core/shared/contract.ts'
 import type { TextKey } from '#core/shared/i18n.ts'
-import { isUnbuilt } from '#core/shared/unbuilt.ts'
 import type { MenuItem, Role } from '../desktop/desktop.ts'
 import { listScriptFiles, openNewScript, openScriptsFolder, runSavedScript } from './automation/savedScripts.ts'
 import { step } from './changes.ts'
@@ -42,7 +41,7 @@ export function menuBar(shell: Shell): MenuItem[] {
     return {
       label: t(label),
       ...(shortcut && { shortcut }),
-      enabled: (open || always === true) && !isUnbuilt(name),
+      enabled: open || always === true,
       ...(!always && { offInDialogs: true }),
       click: () => send('menuCommand', name),
     }

@@ -24,7 +24,7 @@ import { Dialogs } from '../dialogs/index.tsx'
 import { JournalCoverScan } from '../dialogs/JournalCoverScan.tsx'
 import { blurFocused } from '../parts/focus.ts'
 import { runCommand } from './menuCommands.ts'
-import { IndexingPanel, OcrPanel } from './runPanels.tsx'
+import { IndexingPanel, OaPdfLocator, OcrPanel } from './runPanels.tsx'
 import { PublicationsTable } from './PublicationsTable.tsx'
 import { useStore, useStoreApi, useT, visibleRows, type Store } from '../state/store.ts'
 
@@ -184,6 +184,7 @@ export function App() {
       <Panes />
       <Footer />
       <BatchBar />
+      <OaPdfLocator />
       <OcrPanel />
       <IndexingPanel />
       {scanning && <JournalCoverScan key={documentId} documentId={documentId} onClose={() => showCoverScan(false)} />}

@@ -29,6 +29,7 @@ import {
 import { FloatingMenu, type MenuPoint } from '../parts/ContextMenu.tsx'
 import { CITEKEYS } from './GroupsSidebar.tsx'
 import { Icon } from '../parts/icons.tsx'
+import { runCommand } from './menuCommands.ts'
 import { findDefaultGroupId, useStore, useStoreApi, useT, visibleRows } from '../state/store.ts'
 
 const COL_DND = 'application/x-tomarel-col'
@@ -466,6 +467,14 @@ function ColorContextMenu({
       <button role="menuitem" className="tq-menu__item" onClick={choose(() => openAnnotation(row.id))}>
         <Icon name="annotation" />
         {t('context.editAnnotation')}
+      </button>
+      <button
+        role="menuitem"
+        className="tq-menu__item"
+        onClick={choose(() => void runCommand('findOpenAccessPdf', store))}
+      >
+        <Icon name="pdf" />
+        {t('context.findOaPdf')}
       </button>
       <div className="tq-menu__sep" role="separator" />
       <div className="tq-menu__colors" role="group" aria-label={t('menu.publication.colorLabel')}>

@@ -2,7 +2,6 @@
 // line here.
 
 import { opensDialog, type DialogCommand, type MenuCommand } from '#core/shared/commands.ts'
-import type { UnbuiltCommand } from '#core/shared/unbuilt.ts'
 import { messageOf } from '#core/shared/messageOf.ts'
 import { withClipboard, type Tomarel } from '../../bridge/bridge.ts'
 import { formatCiteCommand } from './columns.tsx'
@@ -55,7 +54,7 @@ type Deed = (context: CommandContext) => unknown
 
 const showAssistant: Deed = ({ state }) => state.setLayout({ rightPaneVisible: true, rightPaneContent: 'assistant' })
 
-const DEEDS: Record<Exclude<MenuCommand, DialogCommand | UnbuiltCommand>, Deed> = {
+const DEEDS: Record<Exclude<MenuCommand, DialogCommand>, Deed> = {
   newPublication: ({ state }) => state.edit({ kind: 'addEntry', entryType: state.settings.defaultEntryType }),
   pastePublication: ({ state }) =>
     changing(async () => state.pasteEntries(await withClipboard(clipboard => clipboard.readText()).catch(() => ''))),
@@ -70,6 +69,7 @@ const DEEDS: Record<Exclude<MenuCommand, DialogCommand | UnbuiltCommand>, Deed> 
   addAttachment: ({ state, primary }) => primary && state.addAttachment(primary),
   autoFile: ({ state, selection }) => state.autoFile(selection),
   consolidate: ({ state }) => state.consolidateLinkedFiles(),
+  findOpenAccessPdf: ({ state, selection }) => state.startOaLookup(selection),
   ocrScannedPdfs: ({ state, selection }) => state.startOcr(selection),
   scanJournalCovers: ({ state }) => state.showCoverScan(true),
   selectFromAux: ({ state }) => state.selectFromAux(),

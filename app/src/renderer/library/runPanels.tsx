@@ -1,10 +1,56 @@
-// The panels of long runs: the text recognition of scanned PDFs, and the indexing of PDFs for the search.
+// The panels of long runs: the search for open-access PDFs, the text recognition of scanned ones, and the indexing of PDFs
+// for the search.
 
-import { useEffect, useState } from 'react'
+import { useEffect, useState, type ReactNode } from 'react'
+import type { OaEntryResult } from '#core/shared/contract.ts'
+import { OaPdfReview } from '../dialogs/OaPdfReview.tsx'
 import { FloatingPanel } from '../parts/FloatingPanel.tsx'
 import { useStore, useT } from '../state/store.ts'
 
-const STATUS_KEY = {
+const OA_STATUS_KEY = {
+  attached: 'oa.status.attached',
+  candidate: 'oa.status.candidate',
+  none: 'oa.status.none',
+  skipped: 'oa.status.skipped',
+  error: 'oa.status.error',
+} as const
+
+export function OaPdfLocator() {
+  const t = useT()
+  const run = useStore(state => state.oaLookup)
+  const onClose = useStore(state => state.closeOaLookup)
+  const [reviewed, setReviewed] = useState<OaEntryResult>()
+  if (!run) return null
+  const { running, done, total, results } = run
+  const attached = results.filter(({ status }) => status === 'attached').length
+  const left = total - results.length
+  return (
+    <>
+      <FloatingPanel
+        title={t('oa.title')}
+        count={running ? t('oa.progress', { done, total }) : t('oa.summary', { attached, total })}
+        progress={running ? run : undefined}
+        onClose={onClose}
+      >
+        <ul className="tq-oa__list">
+          {results.map(result => (
+            <ResultRow key={result.itemId} {...result} label={t(OA_STATUS_KEY[result.status])}>
+              {result.url && (
+                <button className="tq-btn tq-btn--small" onClick={() => setReviewed(result)}>
+                  {t('oa.review')}
+                </button>
+              )}
+            </ResultRow>
+          ))}
+          {running && left > 0 && <li className="tq-row tq-hint">{t('oa.searching', { count: left })}</li>}
+        </ul>
+      </FloatingPanel>
+      {reviewed && <OaPdfReview key={reviewed.itemId} result={reviewed} onClose={() => setReviewed(undefined)} />}
+    </>
+  )
+}
+
+const OCR_STATUS_KEY = {
   ocred: 'ocr.status.ocred',
   skipped: 'ocr.status.skipped',
   error: 'ocr.status.error',
@@ -26,7 +72,13 @@ export function OcrPanel() {
     >
       <ul className="tq-oa__list">
         {results.map(({ itemId, status, citeKey, message }) => (
-          <ResultRow key={itemId} status={status} label={t(STATUS_KEY[status])} citeKey={citeKey} message={message} />
+          <ResultRow
+            key={itemId}
+            status={status}
+            label={t(OCR_STATUS_KEY[status])}
+            citeKey={citeKey}
+            message={message}
+          />
         ))}
         {running && current && <li className="tq-row tq-hint">{t('ocr.page', current)}</li>}
       </ul>
@@ -40,11 +92,13 @@ function ResultRow({
   label,
   citeKey,
   message,
+  children,
 }: {
   status: string
   label: string
   citeKey: string
   message: string
+  children?: ReactNode
 }) {
   const select = useStore(state => state.selectByCiteKey)
   return (
@@ -54,6 +108,7 @@ function ResultRow({
         <code>{citeKey}</code>
         <span className="tq-oa__message tq-cut">{message}</span>
       </button>
+      {children}
     </li>
   )
 }

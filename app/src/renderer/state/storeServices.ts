@@ -276,7 +276,7 @@ export function serviceActions({ bridge, get, set, attempt }: ActionTools): Serv
 
     attachReviewedPdf: (itemId, data) =>
       onDocument(async documentId => {
-        const { ok, fileName, error } = await bridge.attachPdfBytes({ documentId, itemId, data })
+        const { ok, fileName, dirty, error } = await bridge.attachPdfBytes({ documentId, itemId, data })
         if (!ok) {
           set({ error: error ?? 'Could not attach the PDF.' })
           return false
@@ -290,7 +290,7 @@ export function serviceActions({ bridge, get, set, attempt }: ActionTools): Serv
           const results = lookup.results.map(result => (result.itemId === itemId ? attached(result) : result))
           set({ oaLookup: { ...lookup, results } })
         }
-        await get().refresh()
+        await get().refresh({ ...(dirty !== undefined && { dirty }) })
         return true
       }, false),
 

@@ -106,7 +106,7 @@ function Preview({
                 aria-pressed={each === mode}
                 onClick={() => setMode(each)}
               >
-                {t(`prefs.${each}`)}
+                {t(each === 'text' ? 'prefs.text' : 'prefs.html')}
               </button>
             ))}
           </div>
