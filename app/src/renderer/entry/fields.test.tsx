@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import { fieldEditorKind, settled, tokenKey, triStateUi } from './fields.tsx'
+import { matching } from './SuggestingBox.tsx'
 
 /** `a b|draft|c`: the keywords before the insertion point, what is typed there, and those after it. */
 function tokens(text: string) {
@@ -44,4 +45,9 @@ test('stored three-state values and the kinds of fields that an entry lacks', ()
     'boolean',
     'plain',
   ])
+})
+
+test('values that begin with what is typed are offered first, and not the text itself', () => {
+  const values = ['Ann Donner', 'Don Knuth', 'don', 'Roe']
+  expect([matching(values, 'don'), matching(values, ' ')]).toEqual([['Don Knuth', 'Ann Donner'], []])
 })

@@ -17,6 +17,7 @@ import { isFieldName, typedFieldName } from '#core/model/fieldName.ts'
 import type { FieldKind, FieldView } from '#core/shared/contract.ts'
 import { Icon } from '../parts/icons.tsx'
 import { useStore, useT } from '../state/store.ts'
+import { SuggestingBox } from './SuggestingBox.tsx'
 
 /** Fields whose values are rarely used twice. */
 const NO_AUTOCOMPLETE_FIELDS = new Set(
@@ -169,6 +170,18 @@ function TextEditor({ field: { name, rawValue, kind }, save }: EditorProps) {
   // Decided when the row appears: a box that changed once its text is committed would move away from under a click.
   const [isLong] = useState(GROWING.has(key) || key === 'abstract' || rawValue.length > LONG_VALUE)
   // A value with a line break needs a box that can hold one.
+  const suggests = !NO_AUTOCOMPLETE_FIELDS.has(key)
+  if (GROWING.has(key) && suggests)
+    return (
+      <SuggestingBox
+        name={name}
+        value={value}
+        load={() => fieldSuggestions(name)}
+        onType={type}
+        onBlur={onBlur}
+        onKeyDown={leaveOnEnter}
+      />
+    )
   if (isLong || rawValue.includes('\n'))
     return (
       <textarea
@@ -183,7 +196,6 @@ function TextEditor({ field: { name, rawValue, kind }, save }: EditorProps) {
         onKeyDown={GROWING.has(key) || kind === 'url' ? leaveOnEnter : undefined}
       />
     )
-  const suggests = !NO_AUTOCOMPLETE_FIELDS.has(key)
   return (
     <>
       <input

@@ -1,0 +1,99 @@
+// A box that grows with its text and offers what other entries have in the same field. The browser's own list of
+// suggestions only knows boxes of one line.
+
+import { useId, useState, type KeyboardEvent } from 'react'
+
+const MOST_SHOWN = 8
+
+/** Those that begin with the text first, then those that hold it. */
+export function matching(values: string[], text: string): string[] {
+  const sought = text.trim().toLowerCase()
+  if (!sought) return []
+  const found = values.filter(value => value.toLowerCase().includes(sought) && value !== text)
+  const begins = (value: string) => Number(value.toLowerCase().startsWith(sought))
+  return found.sort((a, b) => begins(b) - begins(a)).slice(0, MOST_SHOWN)
+}
+
+export function SuggestingBox({
+  name,
+  value,
+  load,
+  onType,
+  onBlur,
+  onKeyDown,
+}: {
+  name: string
+  value: string
+  load: () => Promise<string[]>
+  onType: (text: string) => void
+  onBlur: () => void
+  onKeyDown: (event: KeyboardEvent<HTMLTextAreaElement>) => void
+}) {
+  const id = useId()
+  const [values, setValues] = useState<string[]>()
+  /** The list is open while the user types; -1 is the box itself. */
+  const [at, setAt] = useState<number>()
+  const offered = at === undefined || !values ? [] : matching(values, value)
+
+  const choose = (text: string) => {
+    onType(text)
+    setAt(undefined)
+  }
+
+  function keyDown(event: KeyboardEvent<HTMLTextAreaElement>) {
+    const step = { ArrowDown: 1, ArrowUp: -1 }[event.key]
+    if (step && offered.length) setAt(Math.max(-1, Math.min(at! + step, offered.length - 1)))
+    else if (event.key === 'Enter' && offered[at!]) choose(offered[at!]!)
+    else if (event.key === 'Escape' && offered.length) setAt(undefined)
+    else return onKeyDown(event)
+    event.preventDefault()
+    event.stopPropagation()
+  }
+
+  return (
+    <div className="tq-suggesting">
+      <textarea
+        className="tq-input"
+        rows={1}
+        role="combobox"
+        aria-label={name}
+        aria-autocomplete="list"
+        aria-expanded={offered.length > 0}
+        aria-controls={id}
+        aria-activedescendant={offered[at!] ? `${id}-${at}` : undefined}
+        // Without it each key would write the text into the page anew, and Ctrl+Z take back one letter at a time.
+        defaultValue=""
+        value={value}
+        onFocus={() => values ?? void load().then(setValues)}
+        onChange={event => {
+          onType(event.target.value)
+          setAt(-1)
+        }}
+        onBlur={() => {
+          setAt(undefined)
+          onBlur()
+        }}
+        onKeyDown={keyDown}
+      />
+      {offered.length > 0 && (
+        <div className="tq-menu" role="listbox" id={id} aria-label={name}>
+          {offered.map((text, index) => (
+            <div
+              key={text}
+              id={`${id}-${index}`}
+              role="option"
+              aria-selected={index === at}
+              className="tq-menu__item tq-cut"
+              onMouseDown={event => {
+                event.preventDefault() // the box keeps the focus
+                choose(text)
+              }}
+            >
+              {text}
+            </div>
+          ))}
+        </div>
+      )}
+    </div>
+  )
+}
