@@ -59,6 +59,7 @@ test('opened by keyboard alone: search, walk the table, label an entry, make a g
   await keyboard.press('Shift+F10')
   await page.getByRole('menuitem', { name: 'Edit Annotation…' }).waitFor()
   await keyboard.press('ArrowDown')
+  await keyboard.press('ArrowDown')
   await keyboard.press('Enter')
   await expect.poll(() => page.locator('.tq-tr--selected').getAttribute('style')).toContain('255, 59, 48')
   expect(await focus()).toBe('DIV tq-table__body')

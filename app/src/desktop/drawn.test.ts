@@ -86,7 +86,7 @@ test('menu items are chosen by mouse, by keyboard and by shortcut, and give the 
   for (const key of ['ArrowRight', ...Array(4).fill('ArrowDown'), 'Enter']) await page.keyboard.press(key)
   await page.keyboard.press('Control+s')
   await page.keyboard.press('Control+p')
-  await expect.poll(() => chosen).toEqual([3, 6, 1])
+  await expect.poll(() => chosen).toEqual([3, 6, 1, 2])
   expect(await page.evaluate('document.activeElement.id')).toBe('field')
 })
 
@@ -100,7 +100,7 @@ test('a text field keeps its own undo, an editor its search; elsewhere the keys 
   await expect.poll(() => chosen).toEqual([7, 7, 4])
 })
 
-test('the key of an item that is off does nothing, and keys wait for what the page is doing', async () => {
+test('the key of an item that is off is not the page’s, and keys wait for what the page is doing', async () => {
   await page.evaluate(`{
     globalThis.heard = []
     addEventListener('keydown', event => heard.push(event.key), true)
@@ -114,7 +114,7 @@ test('the key of an item that is off does nothing, and keys wait for what the pa
     delete document.documentElement.dataset.busy
   }`)
   await expect.poll(() => page.locator('#field').inputValue()).toBe('ab')
-  expect(chosen).toEqual([1])
+  expect(chosen).toEqual([2, 1])
   expect(await page.evaluate('heard')).toEqual(['Control', 'Control', 'a', 'b'])
 })
 

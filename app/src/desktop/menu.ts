@@ -69,20 +69,27 @@ const standardItems = (actions: MenuActions): Partial<Record<Role, Standard>> =>
   front: { label: 'Bring All to Front', act: () => actions.windows().forEach(window => window.bringForward()) },
 })
 
+interface Chosen {
+  shortcut?: string
+  enabled?: boolean
+  click: () => unknown
+}
+
 /**
  * What the items do, by numbers that go on from menu to menu. Every change makes a new menu, and the user may choose from
  * one that is just being replaced: those of the last while keep their meaning.
  */
-const clicks = new Map<number, () => unknown>()
+const chosen = new Map<number, Chosen>()
 const KEPT = 10_000
 let last = 0
 
 export function drawnMenu(bar: MenuItem[], actions: MenuActions): { bar: DrawnMenu[]; choose(id: number): unknown } {
-  for (const id of clicks.keys()) if (id <= last - KEPT) clicks.delete(id)
+  for (const id of chosen.keys()) if (id <= last - KEPT) chosen.delete(id)
+  const before = last
   const standard = standardItems(actions)
 
   function command(item: Omit<Extract<DrawnMenuItem, { id: number }>, 'id'>, click: () => unknown): DrawnMenuItem {
-    clicks.set(++last, click)
+    chosen.set(++last, { ...item, click })
     return { ...item, id: last }
   }
 
@@ -110,5 +117,17 @@ export function drawnMenu(bar: MenuItem[], actions: MenuActions): { bar: DrawnMe
   }
 
   const menus = bar.flatMap(draw).filter(item => 'items' in item)
-  return { bar: menus, choose: id => clicks.get(id)?.() }
+  const ofThisMenu = [...chosen].filter(([id]) => id > before).map(([, item]) => item)
+  return {
+    bar: menus,
+    choose(id) {
+      const item = chosen.get(id)
+      // The key of an item that was off in the menu shown; by now it may be on.
+      const now =
+        item?.enabled === false
+          ? ofThisMenu.find(({ shortcut, enabled }) => shortcut === item.shortcut && enabled !== false)
+          : item
+      return now?.click()
+    },
+  }
 }

@@ -196,11 +196,12 @@ const BROWSER_KEYS =
 // What remains with Mod is the browser's too, unless the page took it; these edit or select text.
 const TEXT_KEYS = /^Mod\+((Shift\+)?([ACXVZY]|Arrow\w+|Home|End|Backspace)|Delete|Insert|Enter)$/
 
+/** Whether the item acts on what lies under a dialog of the page. */
+const isCovered = (item: Command | DrawnMenu) =>
+  'offInDialogs' in item && !!item.offInDialogs && !!document.querySelector('[aria-modal="true"]')
+
 /** Whether the item can be chosen now. */
-function isOn(item: Command | DrawnMenu) {
-  if ('offInDialogs' in item && item.offInDialogs && document.querySelector('[aria-modal="true"]')) return false
-  return item.enabled !== false
-}
+const isOn = (item: Command | DrawnMenu) => item.enabled !== false && !isCovered(item)
 
 interface HeldKeys {
   /** Holds back the keys that follow until this has settled. */
@@ -287,10 +288,13 @@ function guardKeys(menu: MenuBar, modals: Modals, keys: HeldKeys, mac: boolean) 
     return items.filter(item => !item.text)
   }
 
-  /** Whether the key is the menu's. That of an item that is off does nothing: the browser would do something else. */
+  /**
+   * Whether the key is the menu's, for the browser would do something else. The menu shown may lag behind the last change,
+   * so the main process is told of the keys of items that are off too, and decides.
+   */
   function runs(items: Command[], event: KeyboardEvent) {
     if (!mac && pressedChords(event, mac)[0] === 'F10') return menu.focus()
-    const item = items.find(isOn)
+    const item = items.find(isOn) ?? items.find(each => !isCovered(each))
     if (item) menu.choose(item)
     return items.length > 0
   }
