@@ -81,6 +81,30 @@ test('every control saves what it was set to', async () => {
   expect(await page.locator('html').getAttribute('data-theme')).toBe('dark')
 })
 
+test('a language shows at once in menu, dialog and boxes, and in another window when that gets the focus', async () => {
+  const other = await openLibrary(program, KNUTH)
+  const { page, row } = await openLibrary(program, KNUTH)
+  const menu = (name: string, of = page) => of.getByRole('menuitem', { name, exact: true })
+  const { control } = await openPreferences(page, 'General')
+  await control('Language').selectOption('de')
+  await page.getByRole('dialog', { name: 'Einstellungen' }).waitFor()
+  await page.keyboard.press('Escape')
+  await row('Knuth:1984').click()
+  await page.keyboard.press('Control+Shift+D')
+  await page.getByText('2 Publikationen', { exact: true }).waitFor()
+  await menu('Datei').click()
+  await menu('Auf gesicherte Version zurücksetzen').click()
+  await page.getByRole('alertdialog').getByRole('button', { name: 'Zurücksetzen' }).click()
+  await page.getByText('1 Publikation', { exact: true }).waitFor()
+
+  await other.page.evaluate(() => dispatchEvent(new Event('focus')))
+  await other.page.getByText('1 Publikation', { exact: true }).waitFor()
+  await menu('Datei', other.page).waitFor()
+  await other.page.keyboard.press('Control+,')
+  await other.page.getByLabel('Sprache').selectOption('en')
+  await menu('File', other.page).waitFor()
+})
+
 test('columns and entry types show at once in table and lists', async () => {
   const { page } = await openLibrary(program, KNUTH)
   const { dialog, control, press } = await openPreferences(page, 'Display')

@@ -55,6 +55,7 @@ export const englishOnly = {
   'dialog.autoFileConfirm': 'AutoFile linked files?',
   'dialog.autoFileDetail':
     'Move the linked files of the {count} selected entries into your Rezazu folder? The files are moved on disk.',
+  'dialog.notesReplaced': 'This field holds the notes. What is written there now will be replaced.',
   'dialog.linksRefreshed': 'Updated {count} attachment {fileNoun} with macOS bookmarks (no files moved).',
   'dialog.urlActionDetail':
     'This request came from outside Quireworks (an x-tomarel:// link, which any app or web page can send). Only allow it if you just started this action yourself.',
@@ -185,6 +186,9 @@ export const englishOnly = {
   'detail.citeKeyEmpty': 'Cite key is empty',
   'detail.citeKeyDuplicate': 'Another entry already uses this cite key',
   'detail.citeKeyFragile': 'Contains fragile TeX characters (& $ ^)',
+
+  'editor.libraryClosed': 'The library of this entry has been closed: what you type here can no longer be saved.',
+  'editor.entryGone': 'This entry is no longer in the library: what you type here can no longer be saved.',
 
   'annotation.windowTitle': 'Annotation · {key} — Quireworks',
   'annotation.windowTitleEmpty': 'Annotation — Quireworks',

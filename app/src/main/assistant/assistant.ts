@@ -36,7 +36,7 @@ async function approveAgentTool(
     message: t('dialog.assistantRun', { name }),
     detail: [
       store.summarize(documentId).displayName,
-      ...(replacesNotes ? ['This field holds the notes. What is written there now will be replaced.'] : []),
+      ...(replacesNotes ? [t('dialog.notesReplaced')] : []),
       JSON.stringify(input, null, 2).replace(TURNING_MARKS, escaped),
     ].join('\n\n'),
     buttons: [t('dialog.approve'), t('dialog.deny')],

@@ -60,8 +60,8 @@ export function EditorWindow(target: Target) {
 
 /** How the main process refuses what it no longer has, and what the user is told instead. */
 const GONE = [
-  ['Unknown documentId', 'The library of this entry has been closed: what you type here can no longer be saved.'],
-  ['Unknown itemId', 'This entry is no longer in the library: what you type here can no longer be saved.'],
+  ['Unknown documentId', 'editor.libraryClosed'],
+  ['Unknown itemId', 'editor.entryGone'],
 ] as const
 
 /** What stands above the entry: `children` name it, and a failure is told below them. */
@@ -86,7 +86,7 @@ function Top({ children }: { children: ReactNode }) {
       </header>
       {error && (
         <div className="tq-error" role="alert">
-          {gone?.[1] ?? error}
+          {gone ? t(gone[1]) : error}
         </div>
       )}
     </>

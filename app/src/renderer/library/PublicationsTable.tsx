@@ -433,7 +433,7 @@ function Header({
         }}
         onDragEnd={() => setDragging(false)}
       >
-        {header}
+        <span className="tq-cut">{header}</span>
         {direction && <Icon name={direction === 'asc' ? 'sortAsc' : 'sortDesc'} />}
         {direction && sort.length > 1 && <span className="tq-th__order">{order + 1}</span>}
       </div>

@@ -12,9 +12,9 @@ test.each([
     'where room lacks, columns give up theirs',
     {},
     920 - 436 / 2,
-    [160 - 72 / 2, 240 - 144 / 2, 360 - 180 / 2, 160 - 40 / 2],
+    [160 - 56 / 2, 240 - 144 / 2, 360 - 196 / 2, 160 - 40 / 2],
   ],
-  ['down to a width that can be read, but for those that the user sized', { authors: 240 }, 300, [88, 240, 180, 120]],
+  ['down to a width that can be read, but for those that the user sized', { authors: 240 }, 300, [104, 240, 164, 120]],
 ])('%s', (_, stored, viewport, widths) => {
   expect(columnWidths(columns, stored, viewport).map(Math.round)).toEqual(widths.map(Math.round))
 })

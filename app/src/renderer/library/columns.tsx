@@ -42,7 +42,7 @@ function builtinDefs(t: Translate): Record<ColumnKey, Omit<Column, 'key'>> {
     citeKey: {
       header: t('column.citeKey'),
       width: 160,
-      shrinksTo: 88,
+      shrinksTo: 104,
       className: 'tq-td--mono',
       cell: row => row.citeKey,
     },
@@ -57,7 +57,7 @@ function builtinDefs(t: Translate): Record<ColumnKey, Omit<Column, 'key'>> {
     title: {
       header: t('column.title'),
       width: 360,
-      shrinksTo: 180,
+      shrinksTo: 164,
       grows: true,
       cell: row => <MathText text={row.title} />,
     },
