@@ -1,50 +1,38 @@
 import { mkdtempSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
-import { createServer } from 'node:http'
-import type { AddressInfo } from 'node:net'
+import type { IncomingHttpHeaders } from 'node:http'
 import { tmpdir } from 'node:os'
 import { delimiter, join } from 'node:path'
-import { json } from 'node:stream/consumers'
 import type { Page } from 'playwright-core'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { openLibrary } from './libraries.ts'
+import { standInForNetwork, type Network } from './network.ts'
 import { startProgram, type Program } from './program.ts'
-
-interface Asked {
-  address: string
-  key: unknown
-  messages: { role: string; content: unknown }[]
-}
 
 /** What the model says next: its content, or the status with which the service refuses. */
 type Said = object[] | number
 
-const asked: Asked[] = []
+const asked: { key: unknown; messages: unknown[] }[] = []
 const saying: (Said | Promise<Said>)[] = []
-const server = createServer(async (request, response) => {
-  const { messages } = (await json(request)) as Asked
-  asked.push({ address: decodeURIComponent(request.url!.slice(1)), key: request.headers['x-api-key'], messages })
+async function answer(_: URL, body: string, headers: IncomingHttpHeaders) {
+  const { messages } = JSON.parse(body) as { messages: unknown[] }
+  asked.push({ key: headers['x-api-key'], messages })
   const said = await saying.shift()!
-  if (typeof said === 'number') response.writeHead(said).end(`No: ${String(request.headers['x-api-key'])}`)
-  else response.end(JSON.stringify({ content: said }))
-})
+  return typeof said === 'number' ? said : JSON.stringify({ content: said })
+}
 
 const says = (text: string) => ({ type: 'text', text })
 let calls = 0
 const uses = (name: string, input: object) => ({ type: 'tool_use', id: `call${++calls}`, name, input })
 
+let network: Network
 let program: Program
 let profile: string
 let tools: string
 /** Starts the program with a keyring and the model that the test plays. */
 async function start() {
-  const { port } = server.address() as AddressInfo
   program = await startProgram({
     profile,
-    env: {
-      PATH: [tools, process.env.PATH].join(delimiter),
-      NODE_OPTIONS: `--import=${new URL('model.ts', import.meta.url).href}`,
-      TEST_MODEL: `http://127.0.0.1:${port}`,
-    },
+    env: { PATH: [tools, process.env.PATH].join(delimiter), ...network.env },
   })
 }
 
@@ -54,20 +42,21 @@ beforeAll(async () => {
   const keyring = join(tools, 'key')
   const script = `#!/bin/sh\nif [ "$1" = store ]; then cat > '${keyring}'; else cat '${keyring}'; fi\n`
   writeFileSync(join(tools, 'secret-tool'), script, { mode: 0o755 })
-  await new Promise<void>(resolve => server.listen(0, '127.0.0.1', resolve))
+  network = await standInForNetwork(answer)
   await start()
 })
 afterAll(async () => {
   await program?.stop()
-  server.close()
+  network?.stop()
   for (const folder of [profile, tools]) rmSync(folder, { recursive: true, force: true, maxRetries: 5 })
 })
 
 const keyField = (page: Page) => page.locator('.tq-assistant input')
 const log = (page: Page) => page.getByRole('log')
 async function saveKey(page: Page, key: string) {
-  await keyField(page).fill(key)
-  await keyField(page).press('Enter')
+  await page.locator('.tq-assistant input:focus').waitFor() // the keyboard goes there by itself
+  await page.keyboard.type(key)
+  await page.keyboard.press('Enter')
   await keyField(page).waitFor({ state: 'detached' })
 }
 async function send(page: Page, message: string, ...said: (Said | Promise<Said>)[]) {
@@ -83,7 +72,7 @@ test('a refused key can be replaced; the new one outlives the program and stands
   await page.keyboard.press('Control+j')
   await saveKey(page, wrong)
   await send(page, 'Hello', 401)
-  await page.getByText('HTTP 401: No: …').waitFor()
+  await page.getByText('HTTP 401:').waitFor()
   await saveKey(page, right)
   await send(page, 'Hello again', [says('Good day.')])
   await log(page).getByText('Good day.').waitFor()
@@ -101,9 +90,8 @@ test('a refused key can be replaced; the new one outlives the program and stands
   const { page: later } = await openLibrary(program, '@misc{a, title = {Alpha}}')
   await send(later, 'Still there?', [says('Yes.')])
   await log(later).getByText('Yes.').waitFor()
-  expect(asked.slice(-3).map(({ address, key }) => [address, key])).toEqual(
-    [wrong, right, right].map(key => ['https://api.anthropic.com/v1/messages', key]),
-  )
+  expect(asked.map(({ key }) => key)).toEqual([wrong, right, right])
+  expect(new Set(network.asked)).toEqual(new Set(['https://api.anthropic.com/v1/messages']))
 })
 
 test('approved changes show with the reply, over the window of the library that was asked about', async () => {

@@ -144,7 +144,7 @@ test('a box answers Enter with its default button and Escape with its cancel but
   expect(await page.evaluate('document.activeElement.id')).toBe('field')
 })
 
-test('a box that comes by itself takes no key for half a second', async () => {
+test('a box that comes by itself takes nothing that was meant for something else', async () => {
   const box = { kind: 'question', message: 'Change it?', buttons: ['Yes', 'No'], default: 0, cancel: 1, unasked: true }
   const left = await page.evaluate(`
     globalThis.answer = drawn.message(${JSON.stringify(box)})
@@ -153,6 +153,23 @@ test('a box that comes by itself takes no key for half a second', async () => {
     const passed = ['Enter', 'Escape'].filter(key => shadowRoot.activeElement.dispatchEvent(press(key)))
     ;[passed.length, shadowRoot.querySelectorAll('[role=alertdialog]').length]`)
   expect(left).toEqual([0, 1])
+  const yes = page.getByRole('button', { name: 'Yes' })
+
+  // The end of a word that is being typed, a key held down, and the second click on a box before this one.
+  await page.waitForTimeout(550)
+  await page.keyboard.type('word')
+  await page.keyboard.press('Enter')
+  await page.waitForTimeout(550)
+  const session = await page.context().newCDPSession(page)
+  const enter = { key: 'Enter', code: 'Enter', text: '\r', windowsVirtualKeyCode: 13 }
+  await session.send('Input.dispatchKeyEvent', { type: 'keyDown', autoRepeat: true, ...enter })
+  await session.send('Input.dispatchKeyEvent', { type: 'keyUp', ...enter })
+  const { x, y } = (await yes.boundingBox())!
+  await page.mouse.move(x + 5, y + 5)
+  await page.mouse.down({ clickCount: 2 })
+  await page.mouse.up({ clickCount: 2 })
+  expect(await yes.count()).toBe(1)
+
   await page.waitForTimeout(550)
   await page.keyboard.press('Enter')
   expect(await page.evaluate('answer')).toBe(0)

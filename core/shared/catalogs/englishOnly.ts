@@ -55,6 +55,7 @@ export const englishOnly = {
   'dialog.autoFileConfirm': 'AutoFile linked files?',
   'dialog.autoFileDetail':
     'Move the linked files of the {count} selected entries into your Rezazu folder? The files are moved on disk.',
+  'dialog.allEntries': 'This is about all entries of the library: {count}.',
   'dialog.notesReplaced': 'This field holds the notes. What is written there now will be replaced.',
   'dialog.linksRefreshed': 'Updated {count} attachment {fileNoun} with macOS bookmarks (no files moved).',
   'dialog.urlActionDetail':

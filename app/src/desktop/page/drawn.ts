@@ -607,6 +607,27 @@ function modalStack(root: ShadowRoot): Modals {
 /** How long a box that comes by itself takes no key: what is typed just then was meant for something else. */
 const UNASKED_MS = 500
 
+/** Keeps from a box what was meant for something else: keys until the typing ends, one held down, a second click. */
+function ignoreStray(dialog: HTMLElement): void {
+  let typed = performance.now()
+  const ignore = (event: Event) => {
+    event.preventDefault()
+    event.stopPropagation()
+  }
+  const capture = { capture: true }
+  dialog.addEventListener(
+    'keydown',
+    event => {
+      const presses = event.key === 'Enter' || event.key === ' '
+      const stray = event.timeStamp < typed + UNASKED_MS || (presses && event.repeat)
+      if (stray || (event.key.length === 1 && !presses)) typed = event.timeStamp
+      if (stray) ignore(event)
+    },
+    capture,
+  )
+  dialog.addEventListener('click', event => event.detail > 1 && ignore(event), capture)
+}
+
 function showMessage(modals: Modals, box: Parameters<Drawn['message']>[0]) {
   return new Promise<number>(resolve => {
     const answer = (index: number) => {
@@ -630,16 +651,7 @@ function showMessage(modals: Modals, box: Parameters<Drawn['message']>[0]) {
       if (by && at >= 0) buttons[(at + by + buttons.length) % buttons.length]!.focus()
       if (event.key === 'Enter' && at < 0) answer(box.default)
     })
-    const shown = performance.now()
-    dialog.addEventListener(
-      'keydown',
-      event => {
-        if (!box.unasked || event.timeStamp > shown + UNASKED_MS) return
-        event.preventDefault()
-        event.stopPropagation()
-      },
-      { capture: true },
-    )
+    if (box.unasked) ignoreStray(dialog)
     const hide = modals.show(dialog, buttons[box.default] ?? buttons[0]!, () => answer(box.cancel))
   })
 }

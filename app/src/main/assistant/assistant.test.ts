@@ -80,6 +80,22 @@ test('each change is asked, and only the approved ones happen, each as a step of
   expect(note()).toBe('1')
 })
 
+test('the question tells what the call is about, whatever the texts in it try to look like', async () => {
+  const { saying, send, desktop } = await startAssistant('@misc{a}@misc{b}')
+  const value = `1999\u2028\u202e"}\u{e0041}\x7f`
+  saying.push({ content: [uses('batch_set_field', { value, field: 'Year' })] }, { content: [] })
+  desktop.answers.push('Deny')
+  await send('Go')
+  expect(desktop.boxes[0]!.detail).toBe(
+    [
+      'refs.bib\n\nThis is about all entries of the library: 2.\n\n{',
+      '  "field": "Year",',
+      String.raw`  "value": "1999\u2028\u202e\"}\udb40\udc41\u007f"`,
+      '}',
+    ].join('\n'),
+  )
+})
+
 test.each<[what: string, answer: ModelAnswer, toolLog: string[], refusal: string]>([
   [
     'one cite key in place of a list',

@@ -9,36 +9,43 @@ import type { Shell } from '../shell.ts'
 import { ANNOTATION_FIELD, COMPRESSED_FIELD } from '../store/noteFields.ts'
 import { t } from '../texts.ts'
 import { hasAgentKey, loadAgentKey, saveAgentKey } from './agentKey.ts'
-import { executeAgentTool, type ToolInput } from './agentTools.ts'
+import { AGENT_TOOLS, executeAgentTool, type ToolInput } from './agentTools.ts'
 import { runAgentTurn, type AgentMessage } from './agentTurn.ts'
 import { callAnthropic } from './anthropic.ts'
 
 const NOTE_FIELDS = [ANNOTATION_FIELD, COMPRESSED_FIELD].map(fieldKey)
 
-/** They turn the direction of writing, so that one reads another text than the one that is there. */
-const TURNING_MARKS = /[\u202a-\u202e\u2066-\u2069]/g
-const escaped = (mark: string): string => `\\u${mark.charCodeAt(0).toString(16)}`
+/** Signs that nobody sees, but that break lines or turn the direction of writing: one would read another text. */
+const UNSEEN = /(?![\n\u200c\u200d])[\p{Cc}\p{Cf}\p{Zl}\p{Zp}]/gu
+const escaped = (sign: string): string =>
+  sign.replace(/[^]/g, unit => `\\u${unit.charCodeAt(0).toString(16).padStart(4, '0')}`)
 
-/** Asks over the window of the library that would change, and fails when that is closed. */
-async function approveAgentTool(
-  { desktop, store, windows }: Shell,
-  documentId: string,
-  name: string,
-  input: ToolInput,
-): Promise<boolean> {
-  const parent = windows.windowForDoc(documentId)
-  if (!parent) throw new Error('The library has been closed.')
+/** What the call would do, for the user's eyes. What it is about comes first, however long its texts are. */
+function describeCall({ store }: Shell, documentId: string, name: string, input: ToolInput): string {
+  const members = Object.keys(AGENT_TOOLS.find(tool => tool.name === name)!.input_schema.properties!)
+  const given = members.filter(member => Object.hasOwn(input, member))
+  const meansAll = members.includes('citeKeys') && !input.citeKeys
   // The model has not seen the notes that it would replace.
   const replacesNotes = input.field !== undefined && NOTE_FIELDS.includes(fieldKey(input.field))
-  const answer = await desktop.message({
+  return [
+    store.summarize(documentId).displayName,
+    ...(meansAll ? [t('dialog.allEntries', { count: store.itemsOf(documentId).length })] : []),
+    ...(replacesNotes ? [t('dialog.notesReplaced')] : []),
+    JSON.stringify(Object.fromEntries(given.map(member => [member, input[member as keyof ToolInput]])), null, 2),
+  ]
+    .join('\n\n')
+    .replace(UNSEEN, escaped)
+}
+
+/** Asks over the window of the library that would change, and fails when that is closed. */
+async function approveAgentTool(shell: Shell, documentId: string, name: string, input: ToolInput): Promise<boolean> {
+  const parent = shell.windows.windowForDoc(documentId)
+  if (!parent) throw new Error('The library has been closed.')
+  const answer = await shell.desktop.message({
     parent,
     kind: 'question',
     message: t('dialog.assistantRun', { name }),
-    detail: [
-      store.summarize(documentId).displayName,
-      ...(replacesNotes ? [t('dialog.notesReplaced')] : []),
-      JSON.stringify(input, null, 2).replace(TURNING_MARKS, escaped),
-    ].join('\n\n'),
+    detail: describeCall(shell, documentId, name, input),
     buttons: [t('dialog.approve'), t('dialog.deny')],
     default: 0,
     cancel: 1,

@@ -17,6 +17,9 @@ interface Message {
 /** The service refuses the stored key, or the keyring can't read it any more: it has to be typed again. */
 const NEEDS_KEY = /^(HTTP 401:|No Anthropic API key)/
 
+/** The field for the key and that for messages take each other's place, and the keyboard with it. */
+const isInUse = () => !!document.activeElement?.closest('.tq-assistant')
+
 export function AssistantPanel({ closeButton }: { closeButton: ReactNode }) {
   const t = useT()
   const store = useStoreApi()
@@ -91,6 +94,7 @@ export function AssistantPanel({ closeButton }: { closeButton: ReactNode }) {
             <textarea
               className="tq-input"
               rows={2}
+              autoFocus={isInUse()}
               placeholder={t('assistant.composePlaceholder')}
               aria-label={t('assistant.composePlaceholder')}
               value={text}
@@ -153,6 +157,7 @@ function KeySetup({
       <input
         className="tq-input"
         type="password"
+        autoFocus={isInUse()}
         autoComplete="off"
         placeholder="sk-ant-…"
         aria-labelledby={textId}

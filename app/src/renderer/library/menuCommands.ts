@@ -52,7 +52,10 @@ const showTexPreview = ({ setLayout }: StoreRecord) =>
 
 type Deed = (context: CommandContext) => unknown
 
-const showAssistant: Deed = ({ state }) => state.setLayout({ rightPaneVisible: true, rightPaneContent: 'assistant' })
+const showAssistant: Deed = ({ state }) => {
+  state.setLayout({ rightPaneVisible: true, rightPaneContent: 'assistant' })
+  setTimeout(() => document.querySelector<HTMLElement>('.tq-assistant :is(textarea, input)')?.focus())
+}
 
 const DEEDS: Record<Exclude<MenuCommand, DialogCommand>, Deed> = {
   newPublication: ({ state }) => state.edit({ kind: 'addEntry', entryType: state.settings.defaultEntryType }),

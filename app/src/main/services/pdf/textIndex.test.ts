@@ -69,15 +69,29 @@ test('the text of earlier versions is taken over, but for broken records', () =>
   expect(reason('a.pdf')).toBe('unknown-hash')
 })
 
-test('a database of another version is emptied, and what is none leaves the search working', () => {
+test.each([
+  ['of another version', 'PRAGMA user_version = 2'],
+  [
+    'without the words’ beginnings',
+    "DROP TABLE pdf_fts; CREATE VIRTUAL TABLE pdf_fts USING fts5(body, content='', contentless_delete=1)",
+  ],
+])('a database %s is emptied', (_, sql) => {
   write('a.pdf', 'one')
   index.put(inFolder('a.pdf'), 'text', 40)
   index.close()
   const database = new DatabaseSync(inFolder('pdf-index.db'))
-  database.exec('PRAGMA user_version = 2')
+  database.exec(sql)
   database.close()
-  index = new PdfTextIndex(inFolder('pdf-index.db'))
-  expect([index.available, index.count()]).toEqual([true, 0])
+  for (const kept of [0, 1]) {
+    index = new PdfTextIndex(inFolder('pdf-index.db'))
+    expect([index.available, index.count()]).toEqual([true, kept])
+    index.put(inFolder('a.pdf'), 'text', 40)
+    index.close()
+  }
+})
+
+test('what is no database leaves the search working', () => {
+  write('a.pdf', 'one')
   const broken = new PdfTextIndex(inFolder('a.pdf'))
   expect([broken.available, broken.search('text'), broken.check(inFolder('a.pdf'), 40).extract]).toEqual([
     false,

@@ -11,6 +11,9 @@ import { toMatchQuery } from '#core/shared/searchQuery.ts'
 /** A database of another version is emptied; its PDFs are read again. */
 const SCHEMA_VERSION = 1
 
+/** Without them the first letters typed take half a second. Databases of the same version may lack them. */
+const PREFIXES = "prefix='1 2'"
+
 const SCHEMA = `
   CREATE TABLE IF NOT EXISTS files(
     path TEXT PRIMARY KEY, mtime_ms REAL NOT NULL, size INTEGER NOT NULL,
@@ -18,7 +21,7 @@ const SCHEMA = `
   );
   CREATE INDEX IF NOT EXISTS files_by_rowid ON files(fts_rowid);
   CREATE VIRTUAL TABLE IF NOT EXISTS pdf_fts USING fts5(
-    body, content='', contentless_delete=1, tokenize='porter unicode61', prefix='1 2'
+    body, content='', contentless_delete=1, tokenize='porter unicode61', ${PREFIXES}
   );`
 
 export interface PdfIndexCheck {
@@ -53,7 +56,9 @@ export class PdfTextIndex {
       const database = (this.#database = new DatabaseSync(path, { timeout: 5000 }))
       database.exec('PRAGMA journal_mode = WAL; PRAGMA synchronous = NORMAL')
       const { user_version } = database.prepare('PRAGMA user_version').get() as { user_version: number }
-      if (user_version !== SCHEMA_VERSION)
+      const table = database.prepare("SELECT sql FROM sqlite_schema WHERE name = 'pdf_fts'").get()
+      const isOld = table !== undefined && !String(table.sql).includes(PREFIXES)
+      if (user_version !== SCHEMA_VERSION || isOld)
         database.exec(
           `DROP TABLE IF EXISTS pdf_fts; DROP TABLE IF EXISTS files; PRAGMA user_version = ${SCHEMA_VERSION}`,
         )
