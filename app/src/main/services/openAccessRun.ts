@@ -67,8 +67,10 @@ export async function locateOaPdfs(
       if (stopped) return skipped('Stopped — the lookup service is unreachable or rate-limiting.')
       if (files.some(({ kind }) => kind === 'file')) return skipped('Already has a file attachment.')
       const field = (name: string) => fields.find(each => each.name.toLowerCase() === name)
+      // The DOI that a chapter inherits is that of the whole book.
+      const own = (name: string) => (field(name)?.isInherited ? '' : (field(name)?.rawValue ?? ''))
       const work: OaWork = {
-        doi: (field('doi')?.rawValue || extractDoi(field('url')?.rawValue ?? '') || '').trim(),
+        doi: (own('doi') || extractDoi(own('url')) || '').trim(),
         title: field('title')?.value.trim() ?? '',
         year: field('year')?.value.trim() ?? '',
         authorLast: firstAuthorSurname(field('author')?.rawValue ?? ''),
@@ -102,9 +104,11 @@ export async function locateOaPdfs(
 /** Writes the PDF under the entry's cite key and attaches it; answers the file's name. */
 export function saveAndAttachPdf(shell: Shell, documentId: string, itemId: string, data: Uint8Array): string {
   const { store, desktop } = shell
+  const item = store.itemById(documentId, itemId)
+  if (!item) throw new Error('The entry is gone.')
   const library = store.documentPath(documentId)
   const folder = getSettings().rezazuFolder || (library ? dirname(library) : join(desktop.paths.userData, 'Found PDFs'))
-  const stem = store.itemById(documentId, itemId)?.citeKey.replace(/[^\w.-]+/g, '_') || 'attachment'
+  const stem = item.citeKey.replace(/[^\w.-]+/g, '_') || 'attachment'
   let name = `${stem}.pdf`
   for (let number = 2; existsSync(join(folder, name)); number++) name = `${stem}-${number}.pdf`
   mkdirSync(folder, { recursive: true })

@@ -262,8 +262,8 @@ export function serviceActions({ bridge, get, set, attempt }: ActionTools): Serv
               if (from === documentId) tell(({ results }) => ({ done, results: [...results, result] }))
             })
             try {
-              const { results } = await bridge.findOpenAccessPdf({ documentId, itemIds })
-              return { done: results.length, results }
+              await bridge.findOpenAccessPdf({ documentId, itemIds })
+              return {} // all was told, and what was reviewed meanwhile is attached
             } finally {
               unsubscribe()
             }
