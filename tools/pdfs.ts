@@ -2,6 +2,7 @@
 
 import { mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { standInForNetwork } from '../app/test/network.ts'
 import { pdfOf, scanOf } from '../app/test/pdfs.ts'
 import { startProgram } from '../app/test/program.ts'
 import { PdfTextIndex } from '../app/src/main/services/pdf/textIndex.ts'
@@ -54,44 +55,66 @@ export function measurePdfSearch(folder: string, text: string, row: Row, median:
   index.close()
 }
 
-/** How long the slowest of many small requests takes while PDFs are indexed, recognised and imported all at once. */
+const FOUND = 200
+
+/**
+ * How long the slowest of many small requests takes while PDFs are indexed, recognised and imported all at once, and
+ * while others are found online.
+ */
 export async function measureWaits(row: Row): Promise<void> {
-  const program = await startProgram()
+  const article = await pdfOf(...Array.from({ length: 40 }, () => 'some words of an article '.repeat(100)))
+  const network = await standInForNetwork(({ host }) =>
+    host === 'api.unpaywall.org'
+      ? '{"best_oa_location":{"url_for_pdf":"https://example.org/1.pdf"}}'
+      : host === 'example.org'
+        ? article
+        : 404,
+  )
+  const program = await startProgram({ env: network.env })
   const folder = join(program.profile, 'pdfs')
   mkdirSync(folder)
-  const article = await pdfOf(...Array.from({ length: 40 }, () => 'some words of an article '.repeat(100)))
   const scan = await (await scanOf('Some words of a scanned page', [0, 0, 0, 0, 0, 0])).save()
   const names = Array.from({ length: 100 }, (_, i) => (i ? `article${i}` : 'a scan'))
   for (const name of names) writeFileSync(join(folder, `${name}.pdf`), name === 'a scan' ? scan : article)
   const path = join(program.profile, 'waits.bib')
-  writeFileSync(path, names.map((name, i) => `@misc{k${i}, title = {T}, file = {pdfs/${name}.pdf}}`).join('\n'))
+  const entries = names.map((name, i) => `@misc{k${i}, title = {T}, file = {pdfs/${name}.pdf}}`)
+  for (let i = 0; i < FOUND; i++) entries.push(`@misc{n${i}, title = {T}, doi = {10.1000/${i}}}`)
+  writeFileSync(path, entries.join('\n'))
 
-  const longest = await program.page.evaluate(
+  const [reading, finding] = await program.page.evaluate(
     async ({ path, dropped }) => {
       const { documentId } = await tomarel.openDocument(path)
-      const { rows } = await tomarel.listPublications({ documentId, offset: 0, limit: 1 })
+      const { rows } = await tomarel.listPublications({ documentId, offset: 0, limit: -1 })
       const request = { documentId, itemId: rows[0]!.id }
       const pause = (ms: number) => new Promise(resolve => setTimeout(resolve, ms))
       // What a fresh window does for the first time is not measured here.
       for (let i = 0; i < 20; i++) await Promise.all([tomarel.getItemDetail(request), pause(150)])
-      let running = true
-      const work = Promise.all([
+      async function longestDuring(work: Promise<unknown>[]): Promise<number> {
+        let running = true
+        const end = Promise.all(work).finally(() => (running = false))
+        let longest = 0
+        while (running) {
+          const start = performance.now()
+          await tomarel.getItemDetail(request)
+          longest = Math.max(longest, performance.now() - start)
+          await pause(5)
+        }
+        await end
+        return longest
+      }
+      const reading = await longestDuring([
         tomarel.updateSettings({ patch: { fullTextSearch: true } }),
         tomarel.ocrScannedPdfs({ documentId, itemIds: [request.itemId] }),
         tomarel.importFiles({ documentId, paths: dropped }),
-      ]).finally(() => (running = false))
-      let longest = 0
-      while (running) {
-        const start = performance.now()
-        await tomarel.getItemDetail(request)
-        longest = Math.max(longest, performance.now() - start)
-        await pause(5)
-      }
-      await work
-      return longest
+      ])
+      await tomarel.updateSettings({ patch: { contactEmail: 'ada@example.org' } })
+      const itemIds = rows.map(({ id }) => id)
+      return [reading, await longestDuring([tomarel.findOpenAccessPdf({ documentId, itemIds })])] as const
     },
     { path, dropped: names.slice(1, 30).map(name => join(folder, `${name}.pdf`)) },
   )
-  row('longest wait of a window while PDFs are read', longest, 50)
+  row('longest wait of a window while PDFs are read', reading, 50)
+  row(`the same while ${FOUND} are found online`, finding, 50)
   await program.stop()
+  network.stop()
 }

@@ -1,95 +1,128 @@
-import { existsSync, readdirSync } from 'node:fs'
-import { dirname, join } from 'node:path'
+import { readdirSync, readFileSync } from 'node:fs'
+import { join } from 'node:path'
+import type { Page } from 'playwright-core'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { openLibrary } from './libraries.ts'
 import { standInForNetwork, type Network } from './network.ts'
 import { pdfOf } from './pdfs.ts'
 import { startProgram, type Program } from './program.ts'
 
-let network: Network
-let program: Program
+const place = (url: string | null) => ({ url: 'https://repo.org/1', url_for_pdf: url, license: null, is_best: true })
 
-/** By the DOI of the work, where its copy lies. */
+/** Where the copy of each DOI is said to be. */
 const COPIES: Record<string, string> = {
-  '10.1000/free': 'https://archive.example/free.pdf',
-  '10.1000/login': 'https://archive.example/login',
-  '10.1000/inside': 'https://archive.example/inside',
-  '10.1000/other': 'https://archive.example/other.pdf',
+  '10.1000/free': 'https://repo.org/free.pdf',
+  '10.1000/login': 'https://repo.org/login',
+  '10.1000/router': 'https://repo.org/router',
+  '10.1000/seals': 'https://repo.org/seals.pdf',
 }
 
+const seals = {
+  DOI: '10.1000/seals',
+  title: ['Sleeping <i>seals</i>'],
+  author: [{ given: 'Bo', family: 'Li', sequence: 'first', affiliation: [] }],
+  issued: { 'date-parts': [[1998]] },
+}
+
+let network: Network
+let program: Program
+let paper: Uint8Array
+let book: Uint8Array
 beforeAll(async () => {
-  const pdf = await pdfOf('About whales', 'And seals')
+  paper = await pdfOf('A free paper')
+  book = await pdfOf(...Array.from({ length: 300 }, (_, page) => `Page ${page + 1}`))
   network = await standInForNetwork(url => {
+    if (url.host === 'api.crossref.org') return JSON.stringify({ status: 'ok', message: { items: [seals] } })
     if (url.host === 'api.unpaywall.org') {
       const copy = COPIES[url.pathname.slice('/v2/'.length)]
-      if (!copy) return JSON.stringify({ is_oa: false, best_oa_location: null, oa_locations: [] })
-      return JSON.stringify({
-        is_oa: true,
-        best_oa_location: { url_for_pdf: null },
-        oa_locations: [{ url_for_pdf: copy }],
-      })
+      if (!copy) return url.pathname.endsWith('busy') ? 503 : 404
+      return JSON.stringify({ is_oa: true, best_oa_location: place(null), oa_locations: [place(null), place(copy)] })
     }
-    if (url.host === 'api.crossref.org') {
-      const found = { DOI: '10.1000/other', title: ['How whales sleep'], author: [{ family: 'Roe' }], issued: null }
-      return JSON.stringify({ message: { items: [found] } })
-    }
-    if (url.pathname === '/login') return '<!DOCTYPE html><title>Log in</title>'
-    if (url.pathname === '/inside') return { location: 'https://192.168.0.1/router.pdf' }
-    return pdf
+    if (url.pathname === '/router') return { location: 'https://192.168.0.1/' }
+    return { '/free.pdf': paper, '/seals.pdf': book }[url.pathname] ?? '<!DOCTYPE html><title>Log in</title>'
   })
   program = await startProgram({ env: network.env })
 })
 afterAll(async () => {
-  await program.stop()
-  network.stop()
+  await program?.stop()
+  network?.stop()
 })
 
-test('copies found for certain are attached while the user goes on, possible ones after a look', async () => {
-  const { page, path } = await openLibrary(
-    program,
-    `@misc{free, title = {Free}, doi = {10.1000/free}}
-    @misc{login, title = {Login}, doi = {10.1000/login}}
-    @misc{inside, title = {Inside}, url = {https://doi.org/10.1000/inside}}
-    @misc{none, title = {None}, doi = {10.1000/none}}
-    @misc{sleep, title = {How whales sleep}, author = {Doe, Jo}}
-    @misc{has, title = {Has}, file = {has.pdf}}`,
-  )
-  const panel = page.getByRole('dialog', { name: 'Find Open-Access PDFs' })
-  const find = async () => {
-    await page.locator('.tq-tr').first().click()
-    await page.keyboard.press('Control+a')
-    await page.locator('.tq-tr').first().click({ button: 'right' })
-    await page.getByRole('menuitem', { name: 'Find Open-Access PDF…' }).click()
-  }
-  await find()
-  await page.getByText('Set a contact email in Preferences').waitFor()
+async function find(page: Page): Promise<void> {
+  await page.getByRole('menuitem', { name: 'Publication' }).click()
+  await page.getByRole('menuitem', { name: 'Find Open-Access PDFs…' }).click()
+}
+
+const LIBRARY = `
+  @article{busy, title = {E}, doi = {10.1000/busy}}
+  @article{free one, title = {A}, doi = {10.1000/free}}
+  @article{known, title = {B}, doi = {10.1000/free}, file = {gone.pdf}}
+  @article{login, title = {C}, url = {https://doi.org/10.1000/login}}
+  @article{router, title = {D}, doi = {10.1000/router}}
+  @article{seals, title = {Sleeping Seals}, author = {Roe, Ada}, year = 1998}
+  @article{unknown, title = {F}, doi = {10.1000/unknown}}`
+
+test('free PDFs are attached, and a possible match after its review', async () => {
+  const { page, path, row, text } = await openLibrary(program, LIBRARY)
+  await page.locator('.tq-table__body').press('Control+a')
+  await find(page)
+  await page.getByText('Set a contact email in Preferences → Citations to use Find Open-Access PDFs.').waitFor()
   expect(network.asked).toEqual([])
 
-  await page.evaluate(() => globalThis.tomarel.updateSettings({ patch: { contactEmail: 'a@b.org' } }))
+  await page.evaluate(() => tomarel.updateSettings({ patch: { contactEmail: 'ada@x.org' } }))
   await page.evaluate(() => dispatchEvent(new Event('focus')))
-  await expect
-    .poll(async () => {
-      if (!(await panel.count())) await find()
-      return panel.locator('.tq-oa__count').textContent()
-    })
-    .toBe('— 1 of 6 attached')
-  const told = await panel.locator('li').evaluateAll(rows => rows.map(row => row.textContent).sort())
-  expect(told).toEqual([
-    'Attachedfree' + 'Attached (matched by DOI).',
-    'Errorinside' + 'The open-access link did not return a PDF.',
-    'Errorlogin' + 'The open-access link did not return a PDF.',
-    'No OA copynone' + 'No open-access copy is available for this DOI.',
-    'Possible matchsleep' + 'Possible match — “How whales sleep”. Not attached.' + 'Review…',
-    'Skippedhas' + 'Already has a file attachment.',
-  ])
-  expect(network.asked.filter(url => url.includes('192.168'))).toEqual([])
-  expect(readdirSync(dirname(path)).filter(name => name.endsWith('.pdf'))).toEqual(['free.pdf'])
-
+  await find(page)
+  const panel = page.getByRole('dialog', { name: 'Find Open-Access PDFs' })
+  await panel.getByText('Possible match — “Sleeping seals” (1998). Not attached.').waitFor()
   await panel.getByRole('button', { name: 'Review…' }).click()
   const review = page.getByRole('dialog', { name: 'Review open-access PDF' })
   await review.locator('canvas').first().waitFor()
+  await review.locator('.tq-pages').evaluate(pages => pages.scrollTo(0, pages.scrollHeight))
+  await review.locator('.tq-pages > :last-child canvas').waitFor()
   await review.getByRole('button', { name: 'Attach' }).click()
-  await review.waitFor({ state: 'detached' })
-  await expect.poll(() => panel.locator('.tq-oa__count').textContent()).toBe('— 2 of 6 attached')
-  expect(existsSync(join(dirname(path), 'sleep.pdf'))).toBe(true)
+  await panel.getByText('— 2 of 7 attached').waitFor()
+  const lines = await panel.locator('.tq-row').allInnerTexts()
+  expect(lines.map(line => line.replaceAll('\n', ' ')).toSorted()).toEqual([
+    'Attached free one Attached (matched by DOI).',
+    'Attached seals Attached (reviewed).',
+    'Error busy Lookup HTTP 503',
+    'Error login The open-access link did not return a PDF.',
+    'Error router The open-access link did not return a PDF.',
+    'No OA copy unknown No open-access copy is available for this DOI.',
+    'Skipped known Already has a file attachment.',
+  ])
+  expect(network.asked.filter(url => url.includes('192.168'))).toEqual([])
+
+  await panel.getByText('seals', { exact: true }).click()
+  expect(await row('seals').getAttribute('aria-selected')).toBe('true')
+  expect(await row('login').getAttribute('aria-selected')).toBe('false')
+  await page.keyboard.press('Control+s')
+  await expect.poll(text).toContain('tmrl-file-1')
+  const folder = join(path, '..')
+  expect(Buffer.compare(readFileSync(join(folder, 'free_one.pdf')), paper)).toBe(0)
+  expect(Buffer.compare(readFileSync(join(folder, 'seals.pdf')), book)).toBe(0)
+  expect(readdirSync(folder).filter(name => name.endsWith('.pdf'))).toHaveLength(2)
+})
+
+test('a search goes on unseen when its panel is closed, and only one runs at a time', async () => {
+  const { page, row } = await openLibrary(
+    program,
+    '@misc{busy, doi = {10.1000/busy}} @misc{free, doi = {10.1000/free}}',
+    'unseen.bib',
+  )
+  const panel = page.getByRole('dialog', { name: 'Find Open-Access PDFs' })
+  await page.locator('.tq-table__body').press('Control+a')
+  await row('free').click({ button: 'right' })
+  await page.getByRole('menuitem', { name: 'Find Open-Access PDF…' }).click()
+  await panel.getByRole('button', { name: 'Close' }).click()
+  await find(page)
+  await page.getByText('A Find Open-Access PDFs run is already in progress.').waitFor()
+  await row('free').locator('.tq-td--icon svg').first().waitFor()
+  expect(await panel.count()).toBe(0)
+  await expect
+    .poll(async () => {
+      await find(page)
+      return panel.count()
+    })
+    .toBe(1)
 })

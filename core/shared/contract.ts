@@ -586,7 +586,7 @@ export const OPERATIONS = {
   importOnline: changes<InDocument & { result: OnlineResult }, EditOutcome>(),
   commitStagedEntry: changes<
     OnItem & { stagingDocId: string; attachPath: string },
-    { itemId?: string; error?: string }
+    { itemId?: string; dirty?: boolean; error?: string }
   >(),
   discardStagingDoc: asks<{ stagingDocId: string }, Done>(),
   searchOnline: asks<{ source: string; query: string }, { results: OnlineResult[]; error?: string }>(),
@@ -619,11 +619,12 @@ export const OPERATIONS = {
   saveJournalCovers: asks<InDocument & { covers: CoverProposal[] }, { saved: number }>(),
 
   // open-access PDFs and text recognition
-  findOpenAccessPdf: changes<OnItems, { results: OaEntryResult[] }>(),
+  /** Every attached PDF is a change of its own, which other windows are told of at once. */
+  findOpenAccessPdf: asks<OnItems, { results: OaEntryResult[] }>(),
   fetchPdfBytes: asks<{ url: string }, { data: Bytes | null; error?: string }>(),
   attachPdfBytes: changes<
     OnItem & { data: Bytes },
-    { ok: boolean; fileName?: string; dirty?: boolean; error?: string }
+    { ok: boolean; dirty?: boolean; fileName?: string; error?: string }
   >(),
   ocrScannedPdfs: asks<OnItems & { lang?: string }, { results: OcrEntryResult[] }>(),
 

@@ -6,7 +6,10 @@ import type { Bytes } from '#core/shared/contract.ts'
 import { unescapeTexReserved } from '#core/tex/tex.ts'
 import { messageOf } from '#core/shared/messageOf.ts'
 import type { DesktopWindow } from '../desktop/desktop.ts'
-import type { Answer, Handlers, Request } from './handlers.ts'
+import { afterChange } from './changes.ts'
+import { orError, type Answer, type Handlers, type Request } from './handlers.ts'
+import { downloadPdf, isRememberedUrl, looksLikePdf } from './services/net.ts'
+import { locateOaPdfs, saveAndAttachPdf } from './services/pdf/openAccessPdfs.ts'
 import { importFilesSmart } from './services/pdf/pdfImport.ts'
 import { ocrScannedPdfs } from './services/pdf/recognition.ts'
 import { type Shell } from './shell.ts'
@@ -66,13 +69,32 @@ export function fileRequests(shell: Shell) {
       const answer = store.commitStagedEntry(stagingDocId, itemId, documentId, attachPath)
       // What is left there is what the user still has to decide on.
       if ('itemId' in answer) store.applyEdit({ documentId: stagingDocId, command: { kind: 'deleteEntry', itemId } })
-      return answer
+      return { ...answer, dirty: store.isDirty(documentId) }
     },
     discardStagingDoc({ stagingDocId }) {
       if (store.has(stagingDocId)) store.closeDocument({ documentId: stagingDocId })
       return { ok: true }
     },
 
+    findOpenAccessPdf: (request, from) =>
+      locateOaPdfs(shell, request, progress => {
+        if (progress.result.status === 'attached') afterChange(shell, request.documentId, from)
+        windows.notify(from, 'oaPdfProgress', progress)
+      }),
+    async fetchPdfBytes({ url }) {
+      if (!isRememberedUrl(url)) {
+        console.warn('[fetch] refused a URL this app did not surface:', url)
+        return { data: null, error: 'That PDF link did not come from a search result.' }
+      }
+      const data = await downloadPdf(url)
+      return data ? { data } : { data: null, error: 'Could not download the PDF.' }
+    },
+    attachPdfBytes: ({ documentId, itemId, data }) =>
+      orError({ ok: false }, async () => {
+        if (!looksLikePdf(data)) throw new Error('That file is not a PDF.')
+        const fileName = await saveAndAttachPdf(shell, documentId, itemId, data)
+        return { ok: true, dirty: store.isDirty(documentId), fileName }
+      }),
     ocrScannedPdfs: (request, from) =>
       ocrScannedPdfs(shell, request, progress => windows.notify(from, 'ocrProgress', progress)),
   } satisfies Partial<Handlers>

@@ -1,4 +1,4 @@
-// What the network is asked for: publications, open-access PDFs, and the covers of journals.
+// Publications found online, and the covers of journals.
 
 import { readFile } from 'node:fs/promises'
 import { setImmediate } from 'node:timers/promises'
@@ -14,12 +14,9 @@ import {
   userCoversDir,
 } from './services/covers.ts'
 import { searchOnline } from './services/lookup/sources.ts'
-import { downloadPdf, isRememberedUrl, looksLikePdf } from './services/net.ts'
-import { locateOaPdfs, saveAndAttachPdf } from './services/openAccessRun.ts'
 import type { Shell } from './shell.ts'
 
-export function onlineRequests(shell: Shell) {
-  const { desktop, store, windows } = shell
+export function onlineRequests({ desktop, store, windows }: Shell) {
   const covers = () => loadCoverIndex(desktop.paths.app, desktop.paths.userData)
   const userDir = userCoversDir(desktop.paths.userData)
 
@@ -27,19 +24,6 @@ export function onlineRequests(shell: Shell) {
     searchOnline: ({ source, query }) =>
       orError({ results: [] }, async () => ({ results: await searchOnline(source, query) })),
     importOnline: ({ documentId, result }) => store.importEntry(documentId, result.entryType, result.fields),
-
-    findOpenAccessPdf: ({ documentId, itemIds }, from) =>
-      locateOaPdfs(shell, documentId, itemIds, progress => windows.notify(from, 'oaPdfProgress', progress)),
-    async fetchPdfBytes({ url }) {
-      if (!isRememberedUrl(url)) return { data: null, error: 'That PDF link did not come from a search result.' }
-      const data = await downloadPdf(url)
-      return data ? { data } : { data: null, error: 'Could not download the PDF.' }
-    },
-    attachPdfBytes: ({ documentId, itemId, data }) =>
-      orError({ ok: false }, () => {
-        if (!looksLikePdf(data)) throw new Error('That file is not a PDF.')
-        return { ok: true, fileName: saveAndAttachPdf(shell, documentId, itemId, data), dirty: true }
-      }),
 
     async journalCover({ documentId, itemId }) {
       const wanted = store.journalOf(documentId, itemId)

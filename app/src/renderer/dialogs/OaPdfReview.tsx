@@ -1,57 +1,56 @@
-// A possible match of the open-access search: its PDF as it was found, to attach or to discard.
+// Shows a PDF that was found for an entry by its title alone: the user decides whether it is the right paper. The very
+// bytes that were shown are attached.
 
 import { useEffect, useRef, useState } from 'react'
-import type { Bytes, OaEntryResult } from '#core/shared/contract.ts'
-import { messageOf } from '#core/shared/messageOf.ts'
+import type { Bytes } from '#core/shared/contract.ts'
 import { Modal } from '../parts/Modal.tsx'
 import { showPdf } from '../parts/pdf.ts'
 import { useStore, useT } from '../state/store.ts'
+import type { DialogProps } from './index.tsx'
 
-export function OaPdfReview({ result, onClose }: { result: OaEntryResult; onClose: () => void }) {
+export function OaPdfReview({ found, onClose }: DialogProps) {
+  const { itemId, citeKey, matchedTitle, url = '' } = found!
   const t = useT()
   const attachReviewedPdf = useStore(state => state.attachReviewedPdf)
+  const [status, setStatus] = useState<'loading' | 'error' | 'ready' | 'attaching'>('loading')
+  const [reason, setReason] = useState<string>()
+  const bytes = useRef<Bytes>(undefined)
   const pages = useRef<HTMLDivElement>(null)
-  /** What is shown is what gets attached. */
-  const [data, setData] = useState<Bytes>()
-  const [status, setStatus] = useState<'loading' | 'ready' | 'attaching'>('loading')
-  const [failure, setFailure] = useState<string>()
-  const { itemId, citeKey, matchedTitle, url = '' } = result
 
   useEffect(() => {
-    const ending = new AbortController()
-    const { signal } = ending
-    void (async () => {
-      try {
-        const answer = await globalThis.tomarel.fetchPdfBytes({ url })
-        if (signal.aborted) return
-        if (!answer.data) return setFailure(answer.error || t('oareview.error'))
-        await showPdf(pages.current!, answer.data, { signal, scale: 1.2 })
-        setData(answer.data)
-        setStatus('ready')
-      } catch (error) {
-        if (signal.aborted) return
-        console.error(messageOf(error))
-        setFailure(t('oareview.error'))
-      }
-    })()
-    return () => ending.abort()
-  }, [url, t])
+    const open = new AbortController()
+    const { signal } = open
+    async function show() {
+      const { data, error } = await globalThis.tomarel.fetchPdfBytes({ url })
+      if (signal.aborted) return
+      setReason(error)
+      if (!data) return setStatus('error')
+      bytes.current = data
+      await showPdf(pages.current!, data, { signal, scale: 1.2 })
+      setStatus('ready')
+    }
+    show().catch(() => setStatus('error'))
+    return () => open.abort()
+  }, [url])
 
   async function attach() {
-    if (!data || status !== 'ready') return
     setStatus('attaching')
-    if (await attachReviewedPdf(itemId, data)) onClose()
+    if (await attachReviewedPdf(itemId, bytes.current!)) onClose()
     else setStatus('ready')
   }
 
   return (
     <Modal
       className="tq-oareview"
-      list
       title={t('oareview.title')}
-      aside={matchedTitle ? `${citeKey} · ${matchedTitle}` : citeKey}
-      {...(failure && { failure })}
-      onClose={onClose}
+      aside={
+        <>
+          <code>{citeKey}</code>
+          {matchedTitle && ` · ${matchedTitle}`}
+        </>
+      }
+      list
+      {...(status === 'error' && { failure: reason ?? t('oareview.error') })}
       footer={
         <>
           <span className="tq-hint">{t('oareview.hint')}</span>
@@ -64,8 +63,9 @@ export function OaPdfReview({ result, onClose }: { result: OaEntryResult; onClos
           </button>
         </>
       }
+      onClose={onClose}
     >
-      {status === 'loading' && !failure && <p className="tq-hint">{t('oareview.loading')}</p>}
+      {status === 'loading' && <p className="tq-modal__empty">{t('oareview.loading')}</p>}
       <div className="tq-pages" ref={pages} />
     </Modal>
   )

@@ -32,6 +32,7 @@ const DIALOGS: Record<DialogName, ComponentType<DialogProps>> = {
   scriptConsole: lazy(async () => ({ default: (await import('./ScriptConsole.tsx')).ScriptConsole })),
   preferences: lazy(async () => ({ default: (await import('./Preferences.tsx')).Preferences })),
   pdfReview: lazy(async () => ({ default: (await import('./PdfReviewDialog.tsx')).PdfReviewDialog })),
+  oaReview: lazy(async () => ({ default: (await import('./OaPdfReview.tsx')).OaPdfReview })),
   smartGroup: lazy(async () => ({ default: (await import('./SmartGroupDialog.tsx')).SmartGroupDialog })),
 }
 

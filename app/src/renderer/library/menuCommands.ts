@@ -137,8 +137,7 @@ export async function runCommand(command: MenuCommand, store: Store): Promise<vo
   const primary = state.selectedItemId
   const selection = state.selectedIds.length ? state.selectedIds : primary ? [primary] : []
   try {
-    const deed: Deed | undefined = DEEDS[command as keyof typeof DEEDS]
-    await deed?.({ state, bridge: globalThis.tomarel, primary, selection })
+    await DEEDS[command]({ state, bridge: globalThis.tomarel, primary, selection })
   } catch (failure) {
     // The clipboard or a direct request: the store's actions keep their failures to themselves.
     store.setState({ error: messageOf(failure) })

@@ -1,10 +1,9 @@
-// The panels of long runs: the search for open-access PDFs, the text recognition of scanned ones, and the indexing of PDFs
-// for the search.
+// The panels of long runs: the search for open-access PDFs, the text recognition of scanned PDFs, and the indexing of
+// PDFs for the search.
 
 import { useEffect, useState, type ReactNode } from 'react'
-import type { OaEntryResult } from '#core/shared/contract.ts'
-import { OaPdfReview } from '../dialogs/OaPdfReview.tsx'
 import { FloatingPanel } from '../parts/FloatingPanel.tsx'
+import { LongList } from '../parts/LongList.tsx'
 import { useStore, useT } from '../state/store.ts'
 
 const OA_STATUS_KEY = {
@@ -19,34 +18,30 @@ export function OaPdfLocator() {
   const t = useT()
   const run = useStore(state => state.oaLookup)
   const onClose = useStore(state => state.closeOaLookup)
-  const [reviewed, setReviewed] = useState<OaEntryResult>()
+  const showDialog = useStore(state => state.showDialog)
   if (!run) return null
   const { running, done, total, results } = run
   const attached = results.filter(({ status }) => status === 'attached').length
   const left = total - results.length
   return (
-    <>
-      <FloatingPanel
-        title={t('oa.title')}
-        count={running ? t('oa.progress', { done, total }) : t('oa.summary', { attached, total })}
-        progress={running ? run : undefined}
-        onClose={onClose}
-      >
-        <ul className="tq-oa__list">
-          {results.map(result => (
-            <ResultRow key={result.itemId} {...result} label={t(OA_STATUS_KEY[result.status])}>
-              {result.url && (
-                <button className="tq-btn tq-btn--small" onClick={() => setReviewed(result)}>
-                  {t('oa.review')}
-                </button>
-              )}
-            </ResultRow>
-          ))}
-          {running && left > 0 && <li className="tq-row tq-hint">{t('oa.searching', { count: left })}</li>}
-        </ul>
-      </FloatingPanel>
-      {reviewed && <OaPdfReview key={reviewed.itemId} result={reviewed} onClose={() => setReviewed(undefined)} />}
-    </>
+    <FloatingPanel
+      title={t('oa.title')}
+      count={running ? t('oa.progress', { done, total }) : t('oa.summary', { attached, total })}
+      progress={running ? run : undefined}
+      onClose={onClose}
+    >
+      <Results results={results} current={running && left > 0 && <i>{t('oa.searching', { count: left })}</i>}>
+        {result => (
+          <ResultRow {...result} label={t(OA_STATUS_KEY[result.status])}>
+            {result.url && (
+              <button className="tq-btn tq-btn--small" onClick={() => showDialog({ name: 'oaReview', found: result })}>
+                {t('oa.review')}
+              </button>
+            )}
+          </ResultRow>
+        )}
+      </Results>
+    </FloatingPanel>
   )
 }
 
@@ -70,19 +65,34 @@ export function OcrPanel() {
       progress={running ? run : undefined}
       onClose={onClose}
     >
-      <ul className="tq-oa__list">
-        {results.map(({ itemId, status, citeKey, message }) => (
-          <ResultRow
-            key={itemId}
-            status={status}
-            label={t(OCR_STATUS_KEY[status])}
-            citeKey={citeKey}
-            message={message}
-          />
-        ))}
-        {running && current && <li className="tq-row tq-hint">{t('ocr.page', current)}</li>}
-      </ul>
+      <Results results={results} current={running && current && t('ocr.page', current)}>
+        {result => <ResultRow {...result} label={t(OCR_STATUS_KEY[result.status])} />}
+      </Results>
     </FloatingPanel>
+  )
+}
+
+const ROW_HEIGHT = 28
+
+/** What became of each entry, and below it what is under way. */
+function Results<Result>({
+  results,
+  current,
+  children: row,
+}: {
+  results: Result[]
+  current: ReactNode
+  children: (result: Result) => ReactNode
+}) {
+  const count = results.length + (current ? 1 : 0)
+  return (
+    <div className="tq-oa__list">
+      {count > 0 && (
+        <LongList count={count} rowHeight={ROW_HEIGHT}>
+          {index => (index < results.length ? row(results[index]!) : <div className="tq-row tq-hint">{current}</div>)}
+        </LongList>
+      )}
+    </div>
   )
 }
 
@@ -98,18 +108,19 @@ function ResultRow({
   label: string
   citeKey: string
   message: string
+  /** What can be done about it. */
   children?: ReactNode
 }) {
   const select = useStore(state => state.selectByCiteKey)
   return (
-    <li className={`tq-oa__row tq-oa__row--${status}`}>
+    <div className={`tq-oa__row tq-oa__row--${status}`}>
       <button className="tq-row" title={message} onClick={() => void select(citeKey)}>
         <span className={`tq-oa__status tq-oa__status--${status}`}>{label}</span>
         <code>{citeKey}</code>
         <span className="tq-oa__message tq-cut">{message}</span>
       </button>
       {children}
-    </li>
+    </div>
   )
 }
 

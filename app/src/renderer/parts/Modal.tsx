@@ -29,7 +29,7 @@ export function Modal({
   /** Its name for those who don't see the title. */
   label?: string
   /** What the header says about the content. */
-  aside?: string
+  aside?: ReactNode
   className?: string
   wide?: boolean
   /** The content is a list that runs from edge to edge. */

@@ -201,10 +201,11 @@ test('an entry that a group or a search hides is revealed', async () => {
 test('a second press of Accept while the first is under way makes no second entry', async () => {
   const items = ['x', 'y'].map(itemId => ({ itemId, pdf: `/${itemId}.pdf`, name: itemId }))
   store.setState({ pdfReview: { stagingDocId: 's', items, accepted: [] } })
-  answers.commitStagedEntry = () => ({ itemId: '1' })
+  answers.commitStagedEntry = () => ({ itemId: '1', dirty: true })
   await Promise.all([state().acceptStagedPdf('x'), state().acceptStagedPdf('x'), state().acceptStagedPdf('y')])
   expect(requests('commitStagedEntry')).toHaveLength(1)
   expect(state().pdfReview).toMatchObject({ items: [{ itemId: 'y' }], accepted: ['1'] })
+  expect(state().dirty).toBe(true)
 })
 
 test('changes of one list build on each other, on what other windows did, and not on what failed', async () => {

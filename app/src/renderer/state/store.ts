@@ -56,12 +56,14 @@ export interface TexPreviewState {
 }
 
 /** The dialogs of the library window; those that a command opens have its name. */
-export type DialogName = DialogCommand | 'preferences' | 'smartGroup' | 'pdfReview'
+export type DialogName = DialogCommand | 'preferences' | 'smartGroup' | 'pdfReview' | 'oaReview'
 
 export interface OpenDialog {
   name: DialogName
   /** The group that it is about; without one it makes a new one. */
   groupId?: string
+  /** The possible match that it shows. */
+  found?: OaEntryResult
 }
 
 export interface StoreState {

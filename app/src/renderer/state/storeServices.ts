@@ -69,8 +69,25 @@ export interface ServiceActions {
   agentSend: (message: string) => Promise<AgentTurnResult>
 }
 
+/** How often a run may change what the window shows: its results, and the rows of the library. */
+const RESULTS_MS = 50
+const ROWS_MS = 400
+
+/** What comes in quick succession is shown together. */
+function together(ms: number, show: () => void): () => void {
+  let due = false
+  return () => {
+    if (due) return
+    due = true
+    setTimeout(() => {
+      due = false
+      show()
+    }, ms)
+  }
+}
+
 /** `endRuns` forgets the runs under way: another document took the window. */
-export function serviceActions({ bridge, get, set, attempt }: ActionTools): ServiceActions & {
+export function serviceActions({ bridge, get, set, attempt, reloadDetail }: ActionTools): ServiceActions & {
   endRuns: () => void
 } {
   let texSeq = 0
@@ -117,7 +134,8 @@ export function serviceActions({ bridge, get, set, attempt }: ActionTools): Serv
       ocrRun.forget()
       laterReviews.length = 0
       set({ indexing: null, pdfReview: null })
-      if (get().dialog?.name === 'pdfReview') get().closeDialog()
+      const name = get().dialog?.name
+      if (name === 'pdfReview' || name === 'oaReview') get().closeDialog()
     },
 
     addAttachment: (itemId, paths) =>
@@ -187,12 +205,12 @@ export function serviceActions({ bridge, get, set, attempt }: ActionTools): Serv
       await onDocument(async documentId => {
         const { stagingDocId } = review
         const request = { documentId, stagingDocId, itemId: draftId, attachPath: draft.pdf }
-        const { itemId, error } = await bridge.commitStagedEntry(request)
+        const { itemId, dirty, error } = await bridge.commitStagedEntry(request)
         if (error || !itemId) return set({ error: error ?? 'Could not create the entry.' })
         const current = get().pdfReview ?? review
         const items = current.items.filter(item => item.itemId !== draftId)
         set({ pdfReview: { ...current, items, accepted: [...current.accepted, itemId] } })
-        await get().refresh()
+        await get().refresh({ dirty })
         if (!items.length) await get().finishPdfReview()
       }, undefined)
       accepting = false
@@ -257,13 +275,29 @@ export function serviceActions({ bridge, get, set, attempt }: ActionTools): Serv
       const first = { total: itemIds.length, done: 0, running: true, results: [] }
       await attempt(
         () =>
-          oaRun.start(first, async tell => {
-            const unsubscribe = bridge.onOaPdfProgress(({ documentId: from, done, result }) => {
-              if (from === documentId) tell(({ results }) => ({ done, results: [...results, result] }))
+          oaRun.start(first, async (tell, current) => {
+            const arrived: OaEntryResult[] = []
+            const showResults = together(RESULTS_MS, () => {
+              const more = arrived.splice(0)
+              tell(({ done, results }) => ({ done: done + more.length, results: [...results, ...more] }))
+            })
+            const showRows = together(ROWS_MS, () => {
+              if (current()) void get().loadPublications().then(reloadDetail)
+            })
+            const unsubscribe = bridge.onOaPdfProgress(({ documentId: from, result }) => {
+              if (from !== documentId || !current()) return
+              arrived.push(result)
+              showResults()
+              if (result.status !== 'attached') return
+              set({ dirty: true })
+              showRows()
             })
             try {
-              await bridge.findOpenAccessPdf({ documentId, itemIds })
-              return {} // all was told, and what was reviewed meanwhile is attached
+              const { results } = await bridge.findOpenAccessPdf({ documentId, itemIds })
+              if (current() && results.some(({ status }) => status === 'attached')) await get().refresh()
+              // What is shown may know more: a match that was reviewed meanwhile is attached.
+              const shown = new Map(get().oaLookup?.results.map(result => [result.itemId, result]))
+              return { done: results.length, results: results.map(result => shown.get(result.itemId) ?? result) }
             } finally {
               unsubscribe()
             }
@@ -276,7 +310,7 @@ export function serviceActions({ bridge, get, set, attempt }: ActionTools): Serv
 
     attachReviewedPdf: (itemId, data) =>
       onDocument(async documentId => {
-        const { ok, fileName, dirty, error } = await bridge.attachPdfBytes({ documentId, itemId, data })
+        const { ok, dirty, fileName, error } = await bridge.attachPdfBytes({ documentId, itemId, data })
         if (!ok) {
           set({ error: error ?? 'Could not attach the PDF.' })
           return false
@@ -290,7 +324,7 @@ export function serviceActions({ bridge, get, set, attempt }: ActionTools): Serv
           const results = lookup.results.map(result => (result.itemId === itemId ? attached(result) : result))
           set({ oaLookup: { ...lookup, results } })
         }
-        await get().refresh({ ...(dirty !== undefined && { dirty }) })
+        await get().refresh({ dirty })
         return true
       }, false),
 
