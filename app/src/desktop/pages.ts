@@ -32,6 +32,13 @@ export function addressesOf(page: WindowOptions['page'] | 'empty', id: number): 
   return { address: href, opening: href }
 }
 
+/** Without it a frame in a page may read the clipboard, and ask for the camera in the program's name. */
+const PERMISSIONS = [
+  'clipboard-read=(self)',
+  'clipboard-write=(self)',
+  ...['camera', 'microphone', 'geolocation', 'display-capture'].map(name => `${name}=()`),
+].join(', ')
+
 export interface PausedRequest {
   requestId: string
   request: { url: string }
@@ -88,8 +95,7 @@ export function pageServer(folder: string, rules: string) {
     const headers = {
       'content-type': type,
       'content-security-policy': rules,
-      // Without it a frame in a page may read the clipboard.
-      'permissions-policy': 'clipboard-read=(self), clipboard-write=(self)',
+      'permissions-policy': PERMISSIONS,
       'cache-control': 'no-store',
     }
     return {

@@ -1,20 +1,10 @@
 // What follows a change of a document, whoever made it: a window, the menu, a script, another program.
 
 import type { DesktopWindow } from '../desktop/desktop.ts'
-import { fireDocumentChange } from './automation/scriptRuns.ts'
 import type { Shell } from './shell.ts'
 
-/**
- * Call it after every change. The document's change hooks run; then windows look at it anew, except `by`, which has
- * changed it and knows.
- */
-export function afterChange(shell: Shell, documentId: string, by?: DesktopWindow): void {
-  const changedMore = fireDocumentChange(shell, documentId)
-  showChange(shell, documentId, changedMore ? undefined : by)
-}
-
-/** The same without change hooks. After an undo they would do at once what was undone; what a script did they ignore. */
-export function showChange({ windows, indexing, buildMenu }: Shell, documentId: string, by?: DesktopWindow): void {
+/** Call it after every change. All windows look at the document anew, except `by`, which has changed it and knows. */
+export function afterChange({ windows, indexing, buildMenu }: Shell, documentId: string, by?: DesktopWindow): void {
   windows.broadcastDocumentChanged(documentId, by)
   indexing.follow(documentId)
   buildMenu() // Undo names the next step.
@@ -23,7 +13,14 @@ export function showChange({ windows, indexing, buildMenu }: Shell, documentId: 
 /** Call it instead when the document's own window has to show it from the beginning. */
 export function afterReplacement(shell: Shell, documentId: string): void {
   shell.windows.notifyDocumentOpened(documentId)
-  showChange(shell, documentId, shell.windows.windowForDoc(documentId))
+  afterChange(shell, documentId, shell.windows.windowForDoc(documentId))
+}
+
+/** Call it instead after what a link or a request of the bridge changed: no other window is told. */
+export function refreshDocument({ windows, indexing, buildMenu }: Shell, documentId: string): void {
+  windows.notifyDocumentOpened(documentId)
+  indexing.follow(documentId)
+  buildMenu()
 }
 
 /** Goes one step back or forward in the focused document. What is being typed there counts as its last change. */
@@ -32,11 +29,5 @@ export async function step(shell: Shell, direction: 'undo' | 'redo'): Promise<vo
   const documentId = windows.focusedDocId()
   if (!documentId) return
   await windows.commitEdits(documentId)
-  if (store[direction](documentId)) showChange(shell, documentId)
-}
-
-/** Call it after what a link or a request of the bridge changed: no other window is told. */
-export function refreshDocument({ windows, buildMenu }: Shell, documentId: string): void {
-  windows.notifyDocumentOpened(documentId)
-  buildMenu()
+  if (store[direction](documentId)) afterChange(shell, documentId)
 }

@@ -4,8 +4,8 @@
 import { OPERATIONS, type OperationName } from '#core/shared/contract.ts'
 import type { DesktopWindow } from '../desktop/desktop.ts'
 import { assistantRequests } from './assistant/assistant.ts'
-import { scriptRequests } from './automation/scriptRuns.ts'
-import { afterChange, showChange } from './changes.ts'
+import { fireDocumentChange, scriptRequests } from './automation/scriptRuns.ts'
+import { afterChange } from './changes.ts'
 import { citationRequests } from './citationRequests.ts'
 import { entryRequests } from './entryRequests.ts'
 import { exportRequests } from './exportCommands.ts'
@@ -36,8 +36,11 @@ export function registerIpc(shell: Shell): void {
     const { changes } = OPERATIONS[name as OperationName]
     shell.desktop.handle(name, async (request, from) => {
       const result = await answer(request, from)
-      const follow = name === 'runScript' ? showChange : afterChange // a script starts no change hooks
-      if (changes) follow(shell, (request as { documentId: string }).documentId, from)
+      if (!changes) return result
+      const { documentId } = request as { documentId: string }
+      // Hooks hear of what users do in a window; not of undo, for they would do at once what was undone, nor of scripts.
+      const changedMore = name !== 'runScript' && fireDocumentChange(shell, documentId)
+      afterChange(shell, documentId, changedMore ? undefined : from)
       return result
     })
   }

@@ -2,6 +2,7 @@
 // blanks around one don't count.
 
 import type { ItemDetail, PublicationRow } from '#core/shared/contract.ts'
+import type { Shell } from '../shell.ts'
 import type { DocumentStore } from '../store/documentStore.ts'
 
 export const listEntries = (store: DocumentStore, documentId: string): PublicationRow[] =>
@@ -49,4 +50,15 @@ export function setField(
 ): void {
   const itemId = findEntry(store, documentId, citeKey)
   store.applyEdit({ documentId, command: { kind: 'setField', itemId, field, value } })
+}
+
+/** Asks nothing, and fails where a user would be asked. With a path, the library has its file there from now on. */
+export function saveLibrary({ desktop, store, windows }: Shell, documentId: string, path: string): void {
+  if (path) windows.refuseOpenFile(path, documentId)
+  const before = store.documentPath(documentId)
+  const saved = store.saveDocument(documentId, path || undefined)
+  if (saved.path === before) return
+  desktop.addRecent(saved.path)
+  windows.setWindowTitle(windows.windowForDoc(documentId)!, store.summarize(documentId).displayName, saved.path)
+  windows.notifyDocumentOpened(documentId)
 }

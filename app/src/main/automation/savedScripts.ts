@@ -4,7 +4,7 @@ import { createHash } from 'node:crypto'
 import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { basename, join } from 'node:path'
 import { messageOf } from '#core/shared/messageOf.ts'
-import { showChange } from '../changes.ts'
+import { afterChange } from '../changes.ts'
 import { ask, report, reportFailure, type Shell } from '../shell.ts'
 import { t } from '../texts.ts'
 import { runScript, type ScriptRunResult } from './scriptRuns.ts'
@@ -122,7 +122,7 @@ export async function runSavedScript(shell: Shell, path: string): Promise<void> 
   await windows.commitEdits(documentId)
   if (!store.has(documentId)) return
   const run = runScript(shell, documentId, code, name)
-  showChange(shell, documentId)
+  afterChange(shell, documentId)
   const { error } = run
   if (error) {
     const detail = error.line ? `Line ${error.line}: ${error.message}` : error.message

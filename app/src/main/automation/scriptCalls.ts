@@ -1,14 +1,15 @@
 // What scripts may ask of the program, and nothing else. What they see of it is in scriptObjects.ts.
 
 import { existsSync, readFileSync, writeFileSync } from 'node:fs'
-import { fieldKey, sharedTypeManager } from '#core/model/types.ts'
+import { sharedTypeManager } from '#core/model/types.ts'
 import type { BibItem } from '#core/model/item.ts'
 import type { EditCommand, ExportFormat } from '#core/shared/contract.ts'
 import { toDisplay } from '#core/tex/display.ts'
 import { cslBibliography, cslCitation, type CitationOptions } from '../render/citations.ts'
 import { listStyles } from '../services/userStyles.ts'
 import type { Shell } from '../shell.ts'
-import { ABSTRACT_FIELD, ANNOTATION_FIELD, readAbstract, readAnnotation } from '../store/noteFields.ts'
+import { fieldText } from '../store/noteFields.ts'
+import { saveLibrary } from './entries.ts'
 import type { ScriptRun } from './scriptRuns.ts'
 import type { FetchOptions } from './syncFetch.ts'
 
@@ -21,17 +22,9 @@ type StyledOptions = CitationOptions & { style?: string }
 
 const SEARCHED = 'Title Author Editor Journal Booktitle Year Keywords Abstract Note'.split(' ')
 
-/** A note or an abstract is read as it was written, in whatever form the settings have it stored. */
-function fieldText(item: BibItem, name: string, inherit = false): string {
-  const key = fieldKey(name)
-  if (key === fieldKey(ABSTRACT_FIELD)) return readAbstract(item, inherit)
-  if (key !== fieldKey(ANNOTATION_FIELD)) return item.stringValueOfField(name, inherit)
-  const parent = inherit ? item.crossrefParent() : undefined
-  return readAnnotation(item) || (parent ? readAnnotation(parent) : '')
-}
-
 /** Each answers with plain data; one that throws throws in the script. */
-export function scriptCalls({ desktop, store, windows }: Shell, run: ScriptRun) {
+export function scriptCalls(shell: Shell, run: ScriptRun) {
+  const { desktop, store, windows } = shell
   // A document without a window holds drafts that wait for review.
   const isOpen = (documentId: string) => windows.windowForDoc(documentId) !== undefined
   const open = (documentId: string): string => {
@@ -136,14 +129,8 @@ export function scriptCalls({ desktop, store, windows }: Shell, run: ScriptRun) 
       store.exportText(open(documentId), format as ExportFormat, citeKeys ? idsFor(documentId, citeKeys) : undefined),
     documentBibTeX: (documentId: string) => store.serializeDocument(open(documentId)),
     save(documentId: string, path: string) {
-      const before = store.documentPath(open(documentId))
-      if (path) windows.refuseOpenFile(path, documentId)
-      const saved = store.saveDocument(documentId, path || undefined)
+      saveLibrary(shell, open(documentId), path)
       run.changed.add(documentId)
-      if (saved.path === before) return
-      desktop.addRecent(saved.path)
-      windows.setWindowTitle(windows.windowForDoc(documentId)!, store.summarize(documentId).displayName, saved.path)
-      windows.notifyDocumentOpened(documentId)
     },
     bibliography: (documentId: string, citeKeys: string[] | null, options: StyledOptions) =>
       cslBibliography(cslItems(documentId, citeKeys), styleOf(options), options.format ?? 'text'),

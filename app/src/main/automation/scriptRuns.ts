@@ -2,6 +2,7 @@
 // later change of their document.
 
 import type { ScriptRunReply } from '#core/shared/contract.ts'
+import { afterChange } from '../changes.ts'
 import type { Handlers } from '../handlers.ts'
 import type { Shell } from '../shell.ts'
 import { t } from '../texts.ts'
@@ -49,7 +50,7 @@ export class ScriptRun {
 
   /** Runs the script's code as one undo step. The windows of other documents are told what it changed there. */
   step(label: string, body: () => ScriptEnd): ScriptEnd {
-    const { store, windows } = this.#shell
+    const { store } = this.#shell
     this.changed.clear()
     const end = store.runInUndoGroup(this.documentId, label, () => {
       try {
@@ -58,8 +59,7 @@ export class ScriptRun {
         while (this.#groups.length) this.endGroup() // the script was stopped in the middle of them
       }
     })
-    for (const documentId of this.changed)
-      if (documentId !== this.documentId) windows.broadcastDocumentChanged(documentId)
+    for (const documentId of this.changed) if (documentId !== this.documentId) afterChange(this.#shell, documentId)
     return end
   }
 

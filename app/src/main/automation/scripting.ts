@@ -4,14 +4,14 @@
 
 import { existsSync, writeFileSync } from 'node:fs'
 import { createRequire } from 'node:module'
-import { basename, join } from 'node:path'
+import { join } from 'node:path'
 import type { BibItem } from '#core/model/item.ts'
 import { fieldKey } from '#core/model/types.ts'
 import type { PersonName } from '#core/names/person.ts'
 import type { EditCommand, ExportFormat, GroupKind, GroupNode, OpenedDocument } from '#core/shared/contract.ts'
 import { messageOf } from '#core/shared/messageOf.ts'
 import type { Desktop } from '../../desktop/desktop.ts'
-import { afterReplacement } from '../changes.ts'
+import { afterChange } from '../changes.ts'
 import type { Shell } from '../shell.ts'
 import { checkName } from '../store/edits.ts'
 import {
@@ -19,9 +19,11 @@ import {
   ABSTRACT_FIELD,
   ANNOTATION_FIELD,
   COMPRESSED_FIELD,
+  fieldText,
   readAbstract,
   readAnnotation,
 } from '../store/noteFields.ts'
+import { saveLibrary } from './entries.ts'
 
 /** Names an object for one request: it is looked up anew each time. */
 export type ElementRef =
@@ -58,14 +60,6 @@ const readers = <T>(table: Record<string, (of: T) => Value>) => new Map(Object.e
 const inherited = (field: string) => (item: BibItem) => item.stringValueOfField(field, true)
 const date = (field: string) => (item: BibItem) => inherited(field)(item) || null
 
-/** The entry's own text. A note or an abstract is what was written, in whatever form the settings have it stored. */
-function ownText(item: BibItem, field: string): string {
-  const key = fieldKey(field)
-  if (key === fieldKey(ANNOTATION_FIELD)) return readAnnotation(item)
-  if (key === fieldKey(ABSTRACT_FIELD)) return readAbstract(item, false)
-  return item.stringValueOfField(field)
-}
-
 /** All that the entry says, notes as they were written. */
 function allTexts(item: BibItem): string[] {
   const packed = [COMPRESSED_FIELD, ABSTRACT_COMPRESSED_FIELD].map(fieldKey)
@@ -75,7 +69,7 @@ function allTexts(item: BibItem): string[] {
     item.type,
     readAnnotation(item),
     readAbstract(item, false),
-    ...fields.map(name => ownText(item, name)),
+    ...fields.map(name => fieldText(item, name)),
   ]
 }
 
@@ -112,7 +106,7 @@ const PROPERTIES = {
   }),
   field: readers<{ item: BibItem; name: string }>({
     name: ({ name }) => name,
-    value: ({ item, name }) => ownText(item, name),
+    value: ({ item, name }) => fieldText(item, name),
     inherited: ({ item, name }) => item.isFieldInherited(name),
   }),
   author: readers<PersonName>({
@@ -335,8 +329,12 @@ export class ScriptingService {
         this.#edit(entry, { kind: 'generateCiteKey', itemId: entry.itemId })
         return this.#item(entry).citeKey
       }
-      case 'save':
-        return this.#save(this.documentIdOf(ref), textOf(params.in))
+      case 'save': {
+        const documentId = this.documentIdOf(ref)
+        saveLibrary(this.#shell, documentId, textOf(params.in))
+        this.#onMutate(documentId) // Its window still shows unsaved changes.
+        return null
+      }
       case 'search':
         return this.#search(this.documentIdOf(ref), textOf(params.for).toLowerCase())
       case 'export':
@@ -360,22 +358,6 @@ export class ScriptingService {
     if (citeKey) store.applyEdit({ documentId, command: { kind: 'setCiteKey', itemId, citeKey } })
     this.#onMutate(documentId)
     return { kind: 'publication', documentId, itemId }
-  }
-
-  /** With a path, the document has its file there from now on. */
-  #save(documentId: string, path: string): null {
-    const { desktop, store, windows } = this.#shell
-    if (!path) {
-      store.saveDocument(documentId)
-      this.#onMutate(documentId) // Its window still shows unsaved changes.
-      return null
-    }
-    windows.refuseOpenFile(path, documentId)
-    const saved = store.saveDocument(documentId, path)
-    windows.setWindowTitle(windows.windowForDoc(documentId)!, basename(saved.path), saved.path)
-    desktop.addRecent(saved.path)
-    afterReplacement(this.#shell, documentId)
-    return null
   }
 
   /** The cite keys of the entries that have the text anywhere. */
@@ -432,12 +414,9 @@ export function initScripting(shell: Shell): void {
     const { setDispatch } = createRequire(import.meta.url)(addon) as {
       setDispatch: (dispatch: (request: string) => string) => void
     }
-    const service = new ScriptingService(shell, documentId =>
-      // The reply goes back first. No change hooks of scripts follow.
-      setImmediate(() => {
-        shell.windows.broadcastDocumentChanged(documentId)
-        shell.buildMenu()
-      }),
+    const service = new ScriptingService(
+      shell,
+      documentId => setImmediate(afterChange, shell, documentId), // The reply goes back first.
     )
     setDispatch(request => service.dispatch(request))
     console.log(`[scripting] AppleScript bridge ready (${addon})`)

@@ -65,3 +65,9 @@ test('a text cannot look like a part of the program', () => {
   for (const render of [renderMarkdown, (text: string) => renderNotes(text, known)])
     expect(render(html)).toBe('<p><span class="mine">x</span><span>y</span></p>\n')
 })
+
+test.each(['> ', '- ', '1. ', '\\cite{', '\\cite['])('a text that begins with “%s” ten thousand times shows', start => {
+  const text = `${start.repeat(10_000)}end`
+  for (const render of [renderMarkdown, (text: string) => renderNotes(text, known, command => command)])
+    expect(render(text)).toContain('end')
+})

@@ -21,6 +21,9 @@ export interface CiteCommand {
 
 const CITE_RE = /\\(full)?(no)?cite(author)?([tp])?(\*)?(?:\[([^\]]*)\])?(?:\[([^\]]*)\])?\{([^}]*)\}/i
 
+/** Looks at the beginning only: in a long text full of them, the search for the next would be made for every letter. */
+const CITE_HERE_RE = new RegExp(`^${CITE_RE.source}`, 'i')
+
 /** The first LaTeX cite command of the text. */
 export function parseCite(text: string): CiteCommand | undefined {
   const match = CITE_RE.exec(text)
@@ -56,8 +59,8 @@ const markdown = new Marked({
       level: 'inline',
       start: source => (citing ? /\\(?:full|no)?cite/i.exec(source)?.index : undefined),
       tokenizer: source => {
-        const match = citing && CITE_RE.exec(source)
-        return match?.index === 0 ? { type: 'cite', raw: match[0] } : undefined
+        const match = citing && CITE_HERE_RE.exec(source)
+        return match ? { type: 'cite', raw: match[0] } : undefined
       },
       renderer: ({ raw }) => {
         citing!.keys.push(...parseCite(raw)!.keys)
@@ -66,6 +69,11 @@ const markdown = new Marked({
     },
   ],
 })
+
+/** Where a line opens so many lists and quotations within each other that the converter would take minutes, or fail. */
+const TOO_DEEP_RE = /^([ \t]*)(?=(?:(?:>|(?:[-+*]|\d{1,9}[.)])[ \t])[ \t]*){50})/gm
+
+const toHtml = (source: string): string => markdown.parse(source.replace(TOO_DEEP_RE, '$1\\'), { async: false })
 
 const BASE_TAGS = `p br em strong b i code pre ul ol li blockquote h1 h2 h3 h4 h5 h6 a sup sub hr del span
   table thead tbody tr th td`.split(/\s+/)
@@ -124,7 +132,7 @@ function render(text: string, options: IOptions, isCiteKey?: (key: string) => bo
       const html = `<a class="tq-citelink${missing}" data-cite="${escapeHtml(key)}">${escapeHtml(key)}</a>`
       return keep(links, 'CITE', link, html)
     })
-  const html = sanitizeHtml(markdown.parse(source, { async: false }), options)
+  const html = sanitizeHtml(toHtml(source), options)
   // Inside a tag stands an attribute, which takes what was typed; elsewhere stands what was made of it.
   return html.replace(/<[^>]*>|[^<]+/g, part =>
     part.replace(PLACEHOLDER_RE, (_, name: string, index: string) => {

@@ -2,6 +2,7 @@
 
 import LZString from 'lz-string'
 import type { BibItem } from '#core/model/item.ts'
+import { fieldKey } from '#core/model/types.ts'
 
 export const ANNOTATION_FIELD = 'Annote'
 export const COMPRESSED_FIELD = 'Tmrl-Annotation'
@@ -62,3 +63,12 @@ export function readAbstract(item: BibItem, inherit = true): string {
 }
 
 export const writeAbstract = (item: BibItem, text: string, mode: StorageMode): void => write(item, ABSTRACT, text, mode)
+
+/** Any field as it was written: a note or an abstract too, in whatever form the settings have it stored. */
+export function fieldText(item: BibItem, name: string, inherit = false): string {
+  const key = fieldKey(name)
+  if (key === fieldKey(ABSTRACT_FIELD)) return readAbstract(item, inherit)
+  if (key !== fieldKey(ANNOTATION_FIELD)) return item.stringValueOfField(name, inherit)
+  const parent = inherit ? item.crossrefParent() : undefined
+  return readAnnotation(item) || (parent ? readAnnotation(parent) : '')
+}

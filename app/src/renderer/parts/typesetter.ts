@@ -3,6 +3,7 @@
 import { MathJaxNewcmFont } from '@mathjax/mathjax-newcm-font/js/svg.js'
 import { browserAdaptor } from '@mathjax/src/js/adaptors/browserAdaptor.js'
 import { RegisterHTMLHandler } from '@mathjax/src/js/handlers/html.js'
+import type { MmlNode } from '@mathjax/src/js/core/MmlTree/MmlNode.js'
 import { TeX } from '@mathjax/src/js/input/tex.js'
 import '@mathjax/src/js/input/tex/ams/AmsConfiguration.js'
 import '@mathjax/src/js/input/tex/base/BaseConfiguration.js'
@@ -25,6 +26,18 @@ RegisterHTMLHandler(browserAdaptor())
 // Making its font takes longer than a hundred formulas.
 const output = new SVG({ fontCache: 'none', fontData: MathJaxNewcmFont, linebreaks: { inline: false } })
 
+/** `\mmlToken` takes them from the text, which may come from anywhere: with them a title could cover the whole window. */
+const NOT_FOR_TEXTS = ['class', 'href', 'id', 'style']
+
+function makeTex(options: object) {
+  const tex = new TeX<Node, Text, Document>(options)
+  tex.postFilters.add(parsed => {
+    const { root } = (parsed as { data: { root: MmlNode } }).data
+    root.walkTree(({ attributes }) => NOT_FOR_TEXTS.forEach(name => attributes?.unset(name)))
+  })
+  return tex
+}
+
 type Delimiters = [string, string][]
 const INLINE: Delimiters = [
   ['$', '$'],
@@ -41,7 +54,7 @@ const DISPLAY: Delimiters = [
  */
 export async function typeset(element: HTMLElement, singleLine = false): Promise<void> {
   const math = mathjax.document(document, {
-    InputJax: new TeX({
+    InputJax: makeTex({
       // Without the packages that make links or load others: the text may come from anywhere.
       packages: ['base', 'ams', 'newcommand', 'noundefined', 'noerrors'],
       inlineMath: singleLine ? [...INLINE, ...DISPLAY] : INLINE,
