@@ -17,7 +17,7 @@ export interface TmrlFilePlist {
 }
 
 /** How the base64 text of every binary property list begins. */
-export const TMRL_FILE_PREFIX = 'YnBsaXN0'
+const TMRL_FILE_PREFIX = 'YnBsaXN0'
 
 export function isTmrlFileBlob(value: string): boolean {
   return value.startsWith(TMRL_FILE_PREFIX)

@@ -2,7 +2,7 @@
 // dictionary for each group. Other programs read and write the same records, so their form is fixed.
 
 /** An integer element. It keeps its text, so that reading and writing leave it as it was. */
-export class PlistInteger {
+class PlistInteger {
   readonly text: string
 
   constructor(text: string) {
@@ -29,7 +29,7 @@ export function isPlistInteger(value: unknown): value is PlistInteger {
 }
 
 /** A copy in which every text is replaced; keys, numbers and booleans stay. */
-export function mapStrings(value: PlistValue, change: (text: string) => string): PlistValue {
+function mapStrings(value: PlistValue, change: (text: string) => string): PlistValue {
   if (typeof value === 'string') return change(value)
   if (typeof value !== 'object' || isPlistInteger(value)) return value
   if (Array.isArray(value)) return value.map(member => mapStrings(member, change))
@@ -53,7 +53,7 @@ ${serializeNode(value, 0)}</plist>
 `
 }
 
-export function serializeNode(value: PlistValue, level: number): string {
+function serializeNode(value: PlistValue, level: number): string {
   const start = indent(level)
   if (typeof value === 'string') return `${start}<string>${escapeXmlText(value)}</string>\n`
   if (typeof value === 'boolean') return `${start}<${value}/>\n`
@@ -75,7 +75,7 @@ export function indent(level: number): string {
   return '\t'.repeat(level)
 }
 
-export function escapeXmlText(text: string): string {
+function escapeXmlText(text: string): string {
   return text.replaceAll('&', '&amp;').replaceAll('<', '&lt;').replaceAll('>', '&gt;')
 }
 
@@ -88,7 +88,7 @@ const XML_ENTITIES = new Map([
 ])
 
 /** Also undoes the references that this writer never makes: other programs do. */
-export function unescapeXmlText(text: string): string {
+function unescapeXmlText(text: string): string {
   return text.replace(
     /&(?:(\w+)|#(\d+)|#x([\da-f]+));/gi,
     (reference, name?: string, decimal?: string, hex?: string) => {
@@ -242,11 +242,11 @@ const ESCAPE_MAP = new Map([
 ])
 const CHARACTER_OF_ESCAPE = new Map([...ESCAPE_MAP].map(([character, escape]) => [escape, character]))
 
-export function escapeGroupEntities(text: string): string {
+function escapeGroupEntities(text: string): string {
   return text.replace(/[%{}<>@]/g, character => ESCAPE_MAP.get(character)!)
 }
 
-export function unescapeGroupEntities(text: string): string {
+function unescapeGroupEntities(text: string): string {
   return text.replace(/%(?:25|7B|7D|3C|3E|40)/g, escape => CHARACTER_OF_ESCAPE.get(escape)!)
 }
 

@@ -166,7 +166,7 @@ export function canonicalFieldName(name: string): string {
   return name.toLowerCase().replace(/[^\s-]+/g, capWord)
 }
 
-export function capWord(word: string): string {
+function capWord(word: string): string {
   const first = word.charAt(0)
   const capital = first.toUpperCase()
   // Not every letter comes back from its capital: "ß" would be "ss" in the next file.

@@ -65,11 +65,11 @@ export function serializeAround(library: BibLibrary): Surroundings {
 }
 
 /** An empty list of groups is no data. */
-export function groupHasData({ data }: GroupRecord): boolean {
+function groupHasData({ data }: GroupRecord): boolean {
   return Array.isArray(data) ? data.length > 0 : data !== undefined && data !== null
 }
 
-export function buildHeader({ header }: Pick<BibLibrary, 'header'>): string {
+function buildHeader({ header }: Pick<BibLibrary, 'header'>): string {
   let text = TEMPLATE
   if (header.createdFor !== undefined) text += `\n%% Created for ${header.createdFor}\n\n`
   if (header.savedEncoding !== undefined) text += `\n%% Saved with string encoding ${header.savedEncoding}\n\n`
@@ -85,7 +85,7 @@ export function buildMacroString({ parent }: MacroResolver): string {
 export const serializeMacro = ({ name, value }: MacroDefinition): string =>
   `@string{${name} = ${renderMacroValue(value)}}`
 
-export function buildDocumentInfo(pairs: readonly DocumentInfo[]): string {
+function buildDocumentInfo(pairs: readonly DocumentInfo[]): string {
   const lines = pairs.map(({ key, value }) => `,\n\t${key} = ${renderRawValue(value)}`)
   return `@tomarel_info{document_info${lines.join('')}\n}\n`
 }
@@ -124,7 +124,7 @@ export function tooManyFields({ citeKey }: BibItem): string {
 }
 
 /** White space alone is something. */
-export function isEmpty(value: FieldValue | undefined): boolean {
+function isEmpty(value: FieldValue | undefined): boolean {
   return !value?.length
 }
 
@@ -157,13 +157,13 @@ export function caseInsensitiveNumericCompare(a: string, b: string): number {
   return collator.compare(a.toLowerCase(), b.toLowerCase())
 }
 
-export function isLinkedFileOrURLField(name: string): boolean {
+function isLinkedFileOrURLField(name: string): boolean {
   return /^tmrl-(?:file|url)-\d+$/i.test(name)
 }
 
 // Values
 
-export function renderFieldValue(
+function renderFieldValue(
   name: string,
   value: FieldValue,
   item: BibItem,
@@ -187,17 +187,17 @@ function renderAttachment(record: TmrlFilePlist): string | undefined {
 }
 
 /** The value as BibTeX source whose braces pair up. Macros and bare numbers stay as they are. */
-export function renderBalanced(value: FieldValue, toTeX: boolean): string {
+function renderBalanced(value: FieldValue, toTeX: boolean): string {
   // Braces first: `\url{` without an end is no address, and the next writing would find out.
   const render = (text: string): string => (toTeX ? texify(balanceBraces(text)) : balanceBraces(text))
   if (!isComplex(value)) return `{${render(value)}}`
   return complexValueToBibTeX(value.map(node => (node.type === 'string' ? stringNode(render(node.value)) : node)))
 }
 
-export function renderMacroValue(value: FieldValue): string {
+function renderMacroValue(value: FieldValue): string {
   return renderBalanced(value, false)
 }
 
-export function renderRawValue(value: FieldValue): string {
+function renderRawValue(value: FieldValue): string {
   return renderBalanced(value, false)
 }

@@ -6,7 +6,7 @@ import { detexify } from '../tex/tex.ts'
 /** Names the cite key where a format asks for a field; no entry has a field of this name. */
 export const CITE_KEY_FIELD = 'Cite Key'
 export const LOCAL_FILE_FIELD = 'Local-Url'
-export const REMOTE_URL_FIELD = 'Url'
+const REMOTE_URL_FIELD = 'Url'
 
 export type FieldKind = 'citeKey' | 'localFile' | 'remoteURL' | 'general'
 
@@ -145,7 +145,7 @@ export function replaceComposedCharacters(text: string): string {
 }
 
 /** The nearest ASCII text; what has no ASCII form is dropped. */
-export function lossyASCII(text: string): string {
+function lossyASCII(text: string): string {
   return text
     .normalize('NFKD')
     .replace(COMBINING_MARKS, '')
@@ -153,12 +153,12 @@ export function lossyASCII(text: string): string {
 }
 
 /** Drops braces, `\{` and `\}` aside. */
-export function removeCurlyBraces(text: string): string {
+function removeCurlyBraces(text: string): string {
   return text.replace(/(?<!\\)[{}]/g, '')
 }
 
 /** `\emph{Foo} $x$` → `emphFoo x` */
-export function removeTeX(text: string): string {
+function removeTeX(text: string): string {
   return text.replace(/[$\\{}]/g, '')
 }
 
@@ -181,7 +181,7 @@ export function crc32(text: string): number {
 }
 
 /** Half a surrogate pair becomes the three bytes of its own value. */
-export function utf8Bytes(text: string): number[] {
+function utf8Bytes(text: string): number[] {
   const bytes: number[] = []
   for (const character of text) {
     const code = character.codePointAt(0) ?? 0

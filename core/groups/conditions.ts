@@ -53,18 +53,18 @@ export const DateComparison = {
   ThisSession: 12,
 } as const
 
-export const Period = { Day: 1, Week: 2, Month: 3, Year: 4 } as const
+const Period = { Day: 1, Week: 2, Month: 3, Year: 4 } as const
 
 export const Conjunction = { And: 0, Or: 1 } as const
 
 /** Keys that are more than the name of a field. Only this exact spelling counts. */
-export const ALL_FIELDS_KEY = 'Any Field'
-export const DATE_ADDED_KEY = 'Date-Added'
-export const DATE_MODIFIED_KEY = 'Date-Modified'
-export const LOCAL_FILE_KEY = 'Local File'
-export const REMOTE_URL_KEY = 'Remote URL'
-export const COLOR_KEY = 'Tmrl-Color'
-export const COLOR_LABEL_KEY = 'Color Label'
+const ALL_FIELDS_KEY = 'Any Field'
+const DATE_ADDED_KEY = 'Date-Added'
+const DATE_MODIFIED_KEY = 'Date-Modified'
+const LOCAL_FILE_KEY = 'Local File'
+const REMOTE_URL_KEY = 'Remote URL'
+const COLOR_KEY = 'Tmrl-Color'
+const COLOR_LABEL_KEY = 'Color Label'
 
 export type ConditionKeyType = 'date' | 'attachment' | 'string' | 'boolean' | 'tristate' | 'rating' | 'color'
 
@@ -265,12 +265,12 @@ function compareValues(type: ConditionKeyType, a: string, b: string): number {
   }
 }
 
-export function booleanValue(text: string): boolean {
+function booleanValue(text: string): boolean {
   return ['yes', '1', 'true', 'y'].includes(text.trim().toLowerCase())
 }
 
 /** 1 is on, 0 mixed, -1 off; an empty text is mixed. */
-export function triStateValue(text: string): number {
+function triStateValue(text: string): number {
   const state = text.trim().toLowerCase()
   if (state === '' || state === 'mixed') return 0
   if (state === 'yes' || state === 'on') return 1
@@ -280,7 +280,7 @@ export function triStateValue(text: string): number {
 }
 
 /** The whole number that the text begins with, else 0. */
-export function integerValue(text = ''): number {
+function integerValue(text = ''): number {
   return Number.parseInt(text, 10) || 0
 }
 
@@ -295,7 +295,7 @@ export interface DateWindow {
   end?: number | undefined
 }
 
-export function resolveDateWindow(
+function resolveDateWindow(
   { comparison, value }: Pick<Condition, 'comparison' | 'value'>,
   { now = Date.now(), firstWeekday = 0, sessionStart }: EvalOptions,
 ): DateWindow {
@@ -348,7 +348,7 @@ export function resolveDateWindow(
  * Local midnight at which the period around an instant began, moved by `offset` periods.
  * It is found on the calendar, so days begin at midnight also when the clocks change.
  */
-export function startOfPeriod(instant: number, period: number, offset = 0, firstWeekday = 0): number {
+function startOfPeriod(instant: number, period: number, offset = 0, firstWeekday = 0): number {
   const date = new Date(instant)
   const [year, month, day] = [date.getFullYear(), date.getMonth(), date.getDate()]
   switch (period) {

@@ -18,7 +18,7 @@ export interface Group {
 }
 
 /** Holds the entries with the cite keys that it lists, letter case aside. */
-export class StaticGroup implements Group {
+class StaticGroup implements Group {
   readonly name: string
   readonly keys: readonly string[]
   readonly #keySet: ReadonlySet<string>
@@ -56,7 +56,7 @@ export function buildGroupFromDict(kind: GroupKind, dict: GroupDict): Group | un
 }
 
 /** A smart group without conditions holds every entry. */
-export function filterFromDecoded(dict: GroupDict): Filter {
+function filterFromDecoded(dict: GroupDict): Filter {
   const conditions = conditionsOfDict(dict).map(condition => new Condition(condition))
   return new Filter(conditions, conjunctionOfDict(dict))
 }
@@ -92,7 +92,7 @@ function textOf(value: PlistValue | undefined): string {
   return typeof value === 'string' ? value : ''
 }
 
-export function toInt(value: PlistValue | undefined): number {
+function toInt(value: PlistValue | undefined): number {
   if (typeof value === 'number') return value
   const text = isPlistInteger(value) ? value.text : textOf(value)
   return Number.parseInt(text, 10) || 0

@@ -23,11 +23,6 @@ export function labelIndexToColorField(label: number): string {
   return String(label)
 }
 
-export function colorFieldLabelIndex(text: string | undefined): number | undefined {
-  const label = colorNumber(text)
-  return label >= 1 && label <= LABEL_COLORS.length ? label : undefined
-}
-
 /** A label's colour, or one packed as red, green, blue and alpha from the highest byte down; alpha does not show. */
 export function colorFieldToHex(text: string | undefined): string | undefined {
   const color = colorNumber(text)

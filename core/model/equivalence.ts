@@ -29,7 +29,7 @@ const comparedText = (item: BibItem, field: string): string =>
   collapseWhitespace(asReopened(item.stringValueOfField(field)))
 
 /** The lower-cased names of the fields to compare: those of the type, or all where the type lists none. */
-export function gatherKeys(a: BibItem, b: BibItem, typeManager: TypeManager): Set<string> {
+function gatherKeys(a: BibItem, b: BibItem, typeManager: TypeManager): Set<string> {
   const keys = new Set(typeManager.regularFieldsForType(a.type).map(fieldKey))
   if (keys.size === 0) {
     for (const field of [...a.fieldNames(), ...b.fieldNames()]) keys.add(fieldKey(field))
@@ -41,7 +41,7 @@ export function gatherKeys(a: BibItem, b: BibItem, typeManager: TypeManager): Se
 }
 
 /** Person by person, however each is written; lists of different lengths must be the same text. */
-export function personFieldsEquivalent(a: BibItem, b: BibItem, field: string): boolean {
+function personFieldsEquivalent(a: BibItem, b: BibItem, field: string): boolean {
   const peopleA = a.peopleForField(field)
   const peopleB = b.peopleForField(field)
   if (peopleA.length !== peopleB.length) return comparedText(a, field) === comparedText(b, field)
@@ -53,7 +53,7 @@ export function equivalenceKey(item: BibItem, typeManager: TypeManager): string 
   return `${item.type}#${equivalenceHash(item, typeManager).toString(36)}`
 }
 
-export function equivalenceHash(item: BibItem, typeManager: TypeManager): number {
+function equivalenceHash(item: BibItem, typeManager: TypeManager): number {
   let hash = caseInsensitiveStringHash(item.type)
   let factor = 1
   for (const field of hashedFields(item, typeManager)) {
@@ -91,6 +91,6 @@ export function stringHash(text: string): number {
   return hash >>> 0
 }
 
-export function caseInsensitiveStringHash(text: string): number {
+function caseInsensitiveStringHash(text: string): number {
   return stringHash(text.toLowerCase())
 }

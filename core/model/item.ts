@@ -78,13 +78,13 @@ export function createBibItem(init: BibItemInit, typeManager = init.typeManager)
   return new BibItem(init, typeManager)
 }
 
-export function generateId(): string {
+function generateId(): string {
   if (typeof crypto !== 'undefined') return crypto.randomUUID()
   return `bib-${Date.now().toString(36)}-${Math.random().toString(36).slice(2, 10)}`
 }
 
 /** How a field name that is new to an entry is kept: one without capitals gets a first one. */
-export function canonicalCasing(name: string): string {
+function canonicalCasing(name: string): string {
   return /[A-Z]/.test(name) ? name : name.charAt(0).toUpperCase() + name.slice(1)
 }
 

@@ -55,17 +55,17 @@ const FieldsForTypes: ReadonlyMap<string, TypeInfo> = new Map([
 /** Built-in types that are BibTeX's own or as good as: the user's types never replace them. */
 const customizableTypes = new Set(['commented', 'electronic', 'glossdef', 'periodical', 'url', 'webpage'])
 
-export const typesForBibTeX: readonly string[] = Object.freeze([...FieldsForTypes.keys()])
+const typesForBibTeX: readonly string[] = Object.freeze([...FieldsForTypes.keys()])
 export const standardTypes: readonly string[] = Object.freeze(
   typesForBibTeX.filter(type => !customizableTypes.has(type)),
 )
 const standardTypeLookup = new Set(standardTypes)
 
-export function requiredFieldsFor(type: string): string[] {
+function requiredFieldsFor(type: string): string[] {
   return [...(FieldsForTypes.get(type.toLowerCase())?.required ?? [])]
 }
 
-export function optionalFieldsFor(type: string): string[] {
+function optionalFieldsFor(type: string): string[] {
   return [...(FieldsForTypes.get(type.toLowerCase())?.optional ?? [])]
 }
 

@@ -50,7 +50,7 @@ export interface MacroLookup {
 }
 
 /** How deep references may nest while one value expands. */
-export const MAX_MACRO_DEPTH = 256
+const MAX_MACRO_DEPTH = 256
 /** Definitions that double each other grow without end: past these bounds a macro stands for its name. */
 const MAX_REFERENCES = 10_000
 const MAX_EXPANDED_LENGTH = 1_000_000
@@ -93,7 +93,7 @@ export function expandComplexValue(value: FieldValue, lookup: MacroLookup): stri
 
 export const MONTH_KEYS = ['jan', 'feb', 'mar', 'apr', 'may', 'jun', 'jul', 'aug', 'sep', 'oct', 'nov', 'dec']
 
-export const ENGLISH_MONTHS: readonly string[] = [
+const ENGLISH_MONTHS: readonly string[] = [
   'January',
   'February',
   'March',
@@ -109,7 +109,7 @@ export const ENGLISH_MONTHS: readonly string[] = [
 ]
 
 /** The full names of the months, January first; English ones where the locale gives none. */
-export function monthNames(locale: string): readonly string[] {
+function monthNames(locale: string): readonly string[] {
   if (locale === 'en-US') return ENGLISH_MONTHS
   try {
     const format = new Intl.DateTimeFormat(locale, { month: 'long', timeZone: 'UTC' })
@@ -121,7 +121,7 @@ export function monthNames(locale: string): readonly string[] {
 }
 
 /** The macros that every library knows: `jan` to `dec`. */
-export function buildMonthMacros(locale = 'en-US'): Map<string, string> {
+function buildMonthMacros(locale = 'en-US'): Map<string, string> {
   const names = monthNames(locale)
   return new Map(MONTH_KEYS.map((key, month) => [key, names[month] ?? key]))
 }

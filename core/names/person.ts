@@ -129,7 +129,7 @@ export function splitNameList(text: string): string[] {
 }
 
 /** Splits at a word, given in lower case, where it stands alone outside braces; nothing when braces don't balance. */
-export function splitTopLevelDelimited(text: string, word: string): string[] | undefined {
+function splitTopLevelDelimited(text: string, word: string): string[] | undefined {
   const pieces: string[] = []
   let depth = 0
   let start = 0
@@ -159,7 +159,7 @@ function isBlank(code: number): boolean {
 }
 
 /** The words of a name, and for each comma that separates parts the index of the word before it. */
-export function tokenizeName(name: string): { tokens: string[]; commaTokens: number[] } {
+function tokenizeName(name: string): { tokens: string[]; commaTokens: number[] } {
   const tokens: string[] = []
   const commaTokens: number[] = []
   let depth = 0

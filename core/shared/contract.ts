@@ -620,7 +620,7 @@ export const OPERATIONS = {
 
   // open-access PDFs and text recognition
   /** Every attached PDF is a change of its own, which other windows are told of at once. */
-  findOpenAccessPdf: asks<OnItems, { results: OaEntryResult[] }>(),
+  findOpenAccessPdf: changes<OnItems, { results: OaEntryResult[] }>(),
   fetchPdfBytes: asks<{ url: string }, { data: Bytes | null; error?: string }>(),
   attachPdfBytes: changes<
     OnItem & { data: Bytes },

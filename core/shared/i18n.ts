@@ -66,7 +66,7 @@ export const LOCALES = [
   { code: 'he', name: 'עברית' },
 ] as const
 
-export const OFFERED: ReadonlySet<string> = new Set(LOCALES.map(({ code }) => code))
+const OFFERED: ReadonlySet<string> = new Set(LOCALES.map(({ code }) => code))
 
 export const ENGLISH = { ...en, ...englishOnly }
 

@@ -31,7 +31,7 @@ const ACCENT_OF_MARK = new Map([...MARK_OF_ACCENT].map(([accent, mark]) => [mark
 const LETTER = /^[A-Za-z]$/
 
 /** `é` → `{\'e}`; nothing for a character that is not one letter with one of the known accents. */
-export function texifyChar(character: string): string | undefined {
+function texifyChar(character: string): string | undefined {
   const [letter = '', mark = '', ...more] = character.normalize('NFD')
   const accent = ACCENT_OF_MARK.get(mark)
   if (!accent || !LETTER.test(letter) || more.length) return undefined

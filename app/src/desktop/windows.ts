@@ -8,7 +8,7 @@ import { addressesOf, isSamePage, ORIGIN, type Asker } from './pages.ts'
 import { Signal } from './signal.ts'
 
 /** The world of its own, beside the page's scripts, in which menus, boxes and the file dialog run. */
-export const DRAWN_WORLD = 'desktop'
+const DRAWN_WORLD = 'desktop'
 
 /** What a window needs of the layer around it. */
 export interface Surroundings {

@@ -107,7 +107,7 @@ export async function exportDocumentAs(shell: Shell, format: keyof typeof EXPORT
   }
 }
 
-export async function buildLibraryRtf(shell: Shell, documentId: string, styleId: string): Promise<string> {
+async function buildLibraryRtf(shell: Shell, documentId: string, styleId: string): Promise<string> {
   const { rows } = shell.store.listPublications({ documentId, offset: 0, limit: -1 })
   const html = await references(
     shell,
@@ -118,7 +118,7 @@ export async function buildLibraryRtf(shell: Shell, documentId: string, styleId:
   return wrapRtf(html.map(htmlToRtf))
 }
 
-export async function exportSelectionAs(
+async function exportSelectionAs(
   shell: Shell,
   { documentId, itemIds }: Request<'exportSelection'>,
 ): Promise<Answer<'exportSelection'>> {
@@ -210,7 +210,7 @@ export async function exportFolderTree(
   return { canceled: false, copied, errors }
 }
 
-export async function printItems(
+async function printItems(
   shell: Shell,
   { documentId, itemIds, styleId, title }: Request<'print'>,
 ): Promise<Answer<'print'>> {

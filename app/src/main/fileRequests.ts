@@ -103,7 +103,7 @@ export function fileRequests(shell: Shell) {
 const DOI_RESOLVER = 'https://doi.org/'
 
 /** Opens a link in the browser or mail program, or a file with its program. */
-export async function openExternalTarget(
+async function openExternalTarget(
   { desktop, store, windows }: Shell,
   { target, kind }: Request<'openExternal'>,
   from: DesktopWindow,

@@ -45,7 +45,7 @@ export function openHelp(shell: Shell): void {
   }
 }
 
-export function findHelpDir(app: string): string | undefined {
+function findHelpDir(app: string): string | undefined {
   return ['..', '.', '../..'].map(up => resolve(app, up, 'docs/help')).find(folder => existsSync(folder))
 }
 
@@ -85,7 +85,7 @@ function attribute(name: string, tags: string[]) {
   return Object.fromEntries(tags.map(tag => [tag, [name]]))
 }
 
-export const slugifyHeading = (text: string): string =>
+const slugifyHeading = (text: string): string =>
   text
     .replaceAll('`', '')
     .trim()
@@ -94,7 +94,7 @@ export const slugifyHeading = (text: string): string =>
     .replace(/\s/g, '-')
 
 /** Converts the Markdown of one chapter; `used` counts its headings by slug. */
-export function chapterMarked(chapter: string, used: Map<string, number>): Marked {
+function chapterMarked(chapter: string, used: Map<string, number>): Marked {
   return new Marked({
     renderer: {
       code({ text, lang = '' }) {
@@ -113,7 +113,7 @@ export function chapterMarked(chapter: string, used: Map<string, number>): Marke
   })
 }
 
-export function renderChapter(folder: string, file: string): { id: string; title: string; html: string } {
+function renderChapter(folder: string, file: string): { id: string; title: string; html: string } {
   const text = readFileSync(join(folder, file), 'utf8')
   const id = file.replace(/\.md$/, '')
   const title = /^#\s+(.*)$/m.exec(text)?.[1]?.trim() || id

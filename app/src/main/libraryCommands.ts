@@ -249,7 +249,7 @@ function fileAndReport(shell: Shell, documentId: string, itemIds?: string[]): Co
   return result
 }
 
-export function filingSummary({ moved, itemsAffected, refreshed = 0 }: ConsolidateResult): string {
+function filingSummary({ moved, itemsAffected, refreshed = 0 }: ConsolidateResult): string {
   const files = (count: number) => t(count === 1 ? 'dialog.file' : 'dialog.files')
   const sentences = [
     moved > 0 &&

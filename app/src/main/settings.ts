@@ -14,8 +14,6 @@ let settings = DEFAULT_SETTINGS
 /** The file holds something that we could not use: it is kept under another name before we write ours. */
 let keepOldFile = false
 
-export const settingsPath = () => path
-
 /** The live record: ask at the moment of use, and don't change it. */
 export const getSettings = () => settings
 
@@ -84,7 +82,7 @@ onSettings(['fieldTypes', 'customTypes'], ({ fieldTypes, customTypes }) => {
 const OLD_DEFAULT_CITE_KEY_FORMAT = '%a1:%Y%u2'
 
 /** Brings a stored record up to date; answers the record itself when there was nothing to do. */
-export function migrateSettings(stored: Settings): Settings {
+function migrateSettings(stored: Settings): Settings {
   let migrated = stored
   if (migrated.citeKeyFormat === OLD_DEFAULT_CITE_KEY_FORMAT) {
     migrated = { ...migrated, citeKeyFormat: DEFAULT_SETTINGS.citeKeyFormat }

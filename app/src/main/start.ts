@@ -42,7 +42,7 @@ export function notOpened(args: string[]): string[] {
 }
 
 /** The library to open at start: that of the environment, else the first argument that is one. */
-export function startupOpenPath(args: string[], env: NodeJS.ProcessEnv = process.env): string | undefined {
+function startupOpenPath(args: string[], env: NodeJS.ProcessEnv = process.env): string | undefined {
   const wanted = env.TOMAREL_OPEN && resolve(env.TOMAREL_OPEN)
   return wanted && existsSync(wanted) ? wanted : libraryAmong(args, process.cwd())
 }

@@ -10,7 +10,7 @@ import { getStore } from './state/store.ts'
 import { shownLocale } from './state/translate.ts'
 
 /** The entry that a fragment like `#editor=doc-1::item` names. */
-export function windowTarget(kind: 'editor' | 'annotation'): { documentId: string; itemId: string } | undefined {
+function windowTarget(kind: 'editor' | 'annotation'): { documentId: string; itemId: string } | undefined {
   const [, documentId, itemId] = new RegExp(`^#${kind}=([^:]+)::(.+)$`).exec(location.hash) ?? []
   if (!documentId || !itemId) return undefined
   return { documentId: decodeURIComponent(documentId), itemId: decodeURIComponent(itemId) }

@@ -52,7 +52,7 @@ async function openLibrary(shell: Shell, { file }: Params): Promise<void> {
     shell.windows.openOrReport(file)
 }
 
-export const isOpenableBibPath = (path: string): boolean => !path.includes('\0') && /\.bib$/i.test(path.trim())
+const isOpenableBibPath = (path: string): boolean => !path.includes('\0') && /\.bib$/i.test(path.trim())
 
 async function importEntries(shell: Shell, { bibtex, doi }: Params): Promise<void> {
   const { store } = shell

@@ -50,9 +50,9 @@ const METHODS: Record<string, Method> = {
   },
 }
 
-export const BRIDGE_METHODS = ['ping', ...Object.keys(METHODS)]
+const BRIDGE_METHODS = ['ping', ...Object.keys(METHODS)]
 
-export function dispatchBridge(
+function dispatchBridge(
   store: DocumentStore,
   documentId: string | undefined,
   { method, params }: BridgeRequest,

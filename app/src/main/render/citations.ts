@@ -34,11 +34,11 @@ const withNotes = (text: string, prenote: string, postnote: string): string =>
   `${prenote && `${prenote} `}${text}${postnote && `, ${postnote}`}`
 
 /** "(Smith, 2020)" with notes: "(see Smith, 2020, p. 4)". */
-export const withParenNotes = (paren: string, prenote: string, postnote: string): string =>
+const withParenNotes = (paren: string, prenote: string, postnote: string): string =>
   prenote || postnote ? paren[0] + withNotes(paren.slice(1, -1), prenote, postnote) + paren.at(-1) : paren
 
 /** "(Smith, 2020; Doe, 2019)" as it stands in a sentence: "Smith (2020); Doe (2019)". */
-export function toTextual(paren: string, prenote: string, postnote: string): string {
+function toTextual(paren: string, prenote: string, postnote: string): string {
   const inner = paren.replace(/^\(/, '').replace(/\)$/, '')
   if (!/\d{4}/.test(inner)) return withParenNotes(paren, prenote, postnote)
   // In HTML a ";" also ends an escaped character.
@@ -86,7 +86,7 @@ const namesOf = (items: CslItem[], all: boolean): string =>
 
 // ---- In notes
 
-export const missingMarker = (key: string): string =>
+const missingMarker = (key: string): string =>
   `<span class="tq-icite tq-icite--missing" title="No entry for this cite key">?${escapeHtml(key)}</span>`
 
 /** The references of a bibliography without the blocks around and inside them. */
@@ -107,7 +107,7 @@ function worksOf(keys: readonly string[], resolve: CslResolver): Map<string, Csl
 }
 
 /** `cited` are the keys of all works that the same text cites, in their order: they tell "2020a" from "2020b". */
-export function formatInlineCitation(
+function formatInlineCitation(
   command: CiteCommand,
   resolve: CslResolver,
   styleId: string,
@@ -149,7 +149,7 @@ export function renderBibliography(keys: string[], resolve: CslResolver, styleId
 }
 
 /** Makes the addresses in the text of the HTML clickable, those that are written with a scheme. */
-export function autolinkCitationHtml(html: string): string {
+function autolinkCitationHtml(html: string): string {
   return html.replace(/<[^>]*>|[^<]+/g, part => {
     if (part[0] === '<' || !part.includes('://')) return part
     const text = decodeHTML(part)

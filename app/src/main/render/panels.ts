@@ -70,7 +70,7 @@ function renderOrNothing(body: string, context: object): string | undefined {
 
 // ---- Panels
 
-export function buildDetailContext(detail: ItemDetail, documentId: string, citeStyle: string): DetailContext {
+function buildDetailContext(detail: ItemDetail, documentId: string, citeStyle: string): DetailContext {
   const { files, notesRaw: _, ...rest } = detail
   const value = (...names: string[]) => {
     for (const name of names) {

@@ -5,7 +5,7 @@ import { decodeHTML } from 'entities'
 const signed = (unit: number) => (unit > 32767 ? unit - 65536 : unit)
 
 /** Plain ASCII: other characters are escapes, with "?" for readers that don't know them. */
-export const escapeRtfText = (text: string): string =>
+const escapeRtfText = (text: string): string =>
   text
     .replace(/[\\{}]/g, character => `\\${character}`)
     .replaceAll('\n', '\\line ')

@@ -56,7 +56,7 @@ const inTable = (table: Record<string, string>, key: string): string | undefined
 const withoutEmpty = <T extends object>(record: T): T =>
   Object.fromEntries(Object.entries(record).filter(([, value]) => value && (value as string).length !== 0)) as T
 
-export function toCslName({ last, first, von, jr, name }: PersonName): CslName {
+function toCslName({ last, first, von, jr, name }: PersonName): CslName {
   const parts = { given: toDisplay(first), 'non-dropping-particle': toDisplay(von), suffix: toDisplay(jr) }
   return withoutEmpty(last ? { family: toDisplay(last), ...parts } : { ...parts, literal: toDisplay(name) })
 }

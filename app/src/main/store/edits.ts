@@ -209,11 +209,7 @@ interface CiteKeyChanges {
 }
 
 /** Makes the entries' cite keys anew, each one different from all others as far as the format allows. */
-export function regenerateKeysFor(
-  state: DocumentState,
-  context: StoreContext,
-  items: readonly BibItem[],
-): CiteKeyChanges {
+function regenerateKeysFor(state: DocumentState, context: StoreContext, items: readonly BibItem[]): CiteKeyChanges {
   return changeCiteKeys(state, items, item => formattedCiteKey(state, context, item))
 }
 
@@ -273,7 +269,7 @@ function isCrossrefParent(state: DocumentState, item: BibItem): boolean {
 }
 
 /** Points Crossrefs to new cite keys, given by the lower-cased old ones. Answers how many changed. */
-export function cascadeCrossrefRenames(state: DocumentState, renames: ReadonlyMap<string, string>): number {
+function cascadeCrossrefRenames(state: DocumentState, renames: ReadonlyMap<string, string>): number {
   // Found before the first one changes: where a becomes b and b becomes c, no Crossref goes from a to c.
   const changed = [...renames].flatMap(([from, to]) =>
     itemsWithCrossref(state, from)
@@ -417,7 +413,7 @@ export function agentBatchSetField(
 }
 
 /** The entries with the cite keys, letter case aside, or all. Unknown keys are left out. */
-export function targetItems(state: DocumentState, citeKeys?: readonly string[]): BibItem[] {
+function targetItems(state: DocumentState, citeKeys?: readonly string[]): BibItem[] {
   const { items } = state.library
   if (!citeKeys) return [...items]
   const byCiteKey = new Map(items.map(item => [item.citeKey.toLowerCase(), item]))

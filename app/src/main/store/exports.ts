@@ -47,7 +47,7 @@ export interface TemplateEntry {
   doi: string
 }
 
-export function templateEntry(item: BibItem): TemplateEntry {
+function templateEntry(item: BibItem): TemplateEntry {
   const fields = Object.create(null) as Record<string, string>
   for (const name of item.fieldNames()) {
     const value = TMRL_FILE_RE.test(name) ? '' : disp(item, name)
@@ -69,7 +69,7 @@ export function templateEntry(item: BibItem): TemplateEntry {
   }
 }
 
-export function renderTemplate(body: string, items: readonly BibItem[], { title = 'Bibliography' } = {}): string {
+function renderTemplate(body: string, items: readonly BibItem[], { title = 'Bibliography' } = {}): string {
   const entries = items.map(templateEntry)
   try {
     return compileTemplate(body)({ title, count: entries.length, entries })

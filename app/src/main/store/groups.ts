@@ -80,7 +80,7 @@ export interface StoredGroup {
   group: Group | undefined
 }
 
-export function parsedGroupNodes(state: DocumentState): StoredGroup[] {
+function parsedGroupNodes(state: DocumentState): StoredGroup[] {
   return state.library.groups.flatMap(({ kind, data }, recordIndex) =>
     dictsOf(data).map((dict, dictIndex) => ({
       id: storedGroupId(recordIndex, dictIndex),
@@ -158,7 +158,7 @@ function dependsOnEntryAlone({ filter }: SmartGroup): boolean {
 }
 
 /** What the conditions of smart groups ask of the document. */
-export function evalOpts(state: DocumentState): EvalOptions {
+function evalOpts(state: DocumentState): EvalOptions {
   return {
     sessionStart: state.openedAt.getTime(),
     filesOf: item => itemFiles(item, state.library, state.path),

@@ -19,7 +19,7 @@ const lastYear = (text: string): string => text.match(/\d{4}/g)?.at(-1) ?? text
 const numberField = (text: string): string => (/^\d{4}-\d{3}[\dx]$/i.test(text) ? 'Issn' : 'Isbn')
 
 /** The first range of pages, as BibTeX writes it. */
-export const normPages = (text: string): string => text.replace(/(\d)\s*[-–—]\s*(\d)/, '$1--$2')
+const normPages = (text: string): string => text.replace(/(\d)\s*[-–—]\s*(\d)/, '$1--$2')
 
 /** As a BibTeX field has them. Braces keep the name of an organization whole that holds an "and" itself. */
 export const joinNames = (names: string[]): string =>
@@ -147,7 +147,7 @@ const ENDNOTE_TYPES: Record<string, string> = {
   'unpublished work': 'unpublished',
 }
 
-export const bibType = (label: string): string => typeIn(ENDNOTE_TYPES, label.trim().toLowerCase())
+const bibType = (label: string): string => typeIn(ENDNOTE_TYPES, label.trim().toLowerCase())
 
 export const parseEndnote = (text: string): ImportRecord[] =>
   /^\s*(<\?xml|<xml\b)/i.test(text) ? parseEndnoteXml(text) : parseEndnoteTagged(text)
@@ -183,7 +183,7 @@ const ENDNOTE_TAGS: Record<string, (draft: Draft, value: string) => void> = {
   '@': (draft, value) => draft.set(numberField(value), value),
 }
 
-export function parseEndnoteTagged(text: string): ImportRecord[] {
+function parseEndnoteTagged(text: string): ImportRecord[] {
   const records: ImportRecord[] = []
   let draft: Draft | undefined
   const end = () => {
@@ -210,7 +210,7 @@ export function parseEndnoteTagged(text: string): ImportRecord[] {
   return records
 }
 
-export function parseEndnoteXml(text: string): ImportRecord[] {
+function parseEndnoteXml(text: string): ImportRecord[] {
   const root = readXml(text)
   return listed(child(root, 'xml', 'records', 'record')).map(record => {
     const textAt = (...path: string[]) => xmlText(child(record, ...path)).trim()

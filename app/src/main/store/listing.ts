@@ -35,7 +35,7 @@ export function membersOf(state: DocumentState, groupId?: string): readonly BibI
 const collator = new Intl.Collator(undefined, { numeric: true, sensitivity: 'base' })
 
 /** By the alphabet of the user's language. Ignores case and accents; runs of digits compare by their value. */
-export const compareStrings = collator.compare
+const compareStrings = collator.compare
 
 type Row = PublicationRow
 
@@ -46,7 +46,7 @@ const BY_NAME = new Map(
 )
 
 /** What the row sorts by in a column, built-in or named after a field. */
-export function rowSortValue(row: Row, key: string): string {
+function rowSortValue(row: Row, key: string): string {
   const column = BY_NAME.get(key.toLowerCase())
   if (!column) return row.extra?.[key] ?? row.citeKey
   return column.text?.(row) ?? String(column.rank!(row))
@@ -176,7 +176,7 @@ export function pdfPathsOfItem(state: DocumentState, item: BibItem): string[] {
 }
 
 /** The ids of the entries that link each PDF, by its absolute path. */
-export function pdfPathsOf(state: DocumentState): Map<string, string[]> {
+function pdfPathsOf(state: DocumentState): Map<string, string[]> {
   if (state.pdfPathItems) return state.pdfPathItems
   const paths = new Map<string, string[]>()
   for (const item of state.library.items)

@@ -31,7 +31,7 @@ export interface FileStamp {
   size: number
 }
 
-export class ExternalChangeError extends Error {
+class ExternalChangeError extends Error {
   override readonly name = 'ExternalChangeError'
   readonly path: string
 

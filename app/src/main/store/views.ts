@@ -47,14 +47,14 @@ export function formatAuthorsDisplay(item: BibItem): string {
   return hasOthers ? `${line} et al.`.trim() : line
 }
 
-export function attachmentCountOf(item: BibItem): number {
+function attachmentCountOf(item: BibItem): number {
   const managed = item.fieldNames().filter(name => TMRL_FILE_RE.test(name)).length
   const linked = linkedFiles(item.stringValueOfField('File')).length
   return managed + linked + (item.stringValueOfField('Local-Url').trim() ? 1 : 0)
 }
 
 /** 1 read, -1 unread, 0 not said. */
-export function readStateOf(item: BibItem): number {
+function readStateOf(item: BibItem): number {
   const text = item.stringValueOfField('Read').trim().toLowerCase()
   return text === '' ? 0 : ['yes', 'true', '1', 'on'].includes(text) ? 1 : -1
 }
@@ -97,13 +97,13 @@ export function publicationRow(state: DocumentState, item: BibItem, extraFields:
 // ---- Detail
 
 /** Links are shown as they are stored. */
-export function fieldDisplayValue(name: string, text: string): string {
+function fieldDisplayValue(name: string, text: string): string {
   const key = name.toLowerCase()
   return URL_FIELDS_LOCAL.has(key) || URL_FIELDS_REMOTE.has(key) ? text : toDisplay(text)
 }
 
 /** The entry's own value as an editor shows it: a macro by its name. */
-export function rawFieldText(item: BibItem, name: string): string {
+function rawFieldText(item: BibItem, name: string): string {
   const value = item.rawValueOfField(name)
   return value === undefined || typeof value === 'string' ? (value ?? '') : complexValueToBibTeX(value)
 }

@@ -6,7 +6,7 @@ import { reachLinks } from './sections.tsx'
 import { citeStyleLabel, getStore, tNow } from '../state/store.ts'
 
 /** `<tq-citation doc-id item-id cite-style>`: the entry as a reference of its style. */
-export class TqCitation extends HTMLElement {
+class TqCitation extends HTMLElement {
   static observedAttributes = ['doc-id', 'item-id', 'cite-style']
   #shown = ''
 

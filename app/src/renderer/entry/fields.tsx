@@ -37,7 +37,7 @@ export function triStateUi(stored: string): '' | '0' | '2' {
 }
 
 /** The same keyword always has the same colour. */
-export function keywordHue(keyword: string): number {
+function keywordHue(keyword: string): number {
   let hash = 0
   for (let i = 0; i < keyword.length; i++) hash = (Math.imul(hash, 31) + keyword.charCodeAt(i)) >>> 0
   return hash % 360
@@ -221,7 +221,7 @@ function TextEditor({ field: { name, rawValue, kind }, save }: EditorProps) {
   )
 }
 
-export function RatingStars({ value, onChange }: { value: string; onChange: (value: string) => void }) {
+function RatingStars({ value, onChange }: { value: string; onChange: (value: string) => void }) {
   const t = useT()
   const rating = Math.min(5, Number(/^\s*(\d+)/.exec(value)?.[1] ?? 0))
   return (
@@ -303,7 +303,7 @@ export function tokenKey(
 
 const chipsOf = (stored: string): Tokens => ({ before: splitGroupFieldValue(stored), draft: '', after: [] })
 
-export function TokenInput({
+function TokenInput({
   stored,
   placeholder,
   save,

@@ -99,7 +99,7 @@ async function pictureOf(data: Bytes, journal = ''): Promise<HTMLImageElement> {
 const SMALL_WORDS = new Set(['the', 'of', 'and', 'a', 'in', 'for'])
 
 /** Each journal has its colour and its initials: The Journal of Chemical Physics → JCP */
-export function generatedCover(journal: string): HTMLElement {
+function generatedCover(journal: string): HTMLElement {
   const characters = Array.from(journal)
   const hue = characters.reduce((sum, character) => (sum * 31 + character.charCodeAt(0)) % 360, 7)
   const initials = journal

@@ -101,7 +101,7 @@ export function clickMarked(event: MouseEvent, marks: Mark[] = PANEL_MARKS): voi
   }
 }
 
-export function activateTab(block: Element, key: string): void {
+function activateTab(block: Element, key: string): void {
   for (const tab of block.querySelectorAll<HTMLElement>('.tq-tab[data-tab]')) {
     const active = tab.dataset.tab === key
     tab.classList.toggle('tq-tab--active', active)
@@ -111,7 +111,7 @@ export function activateTab(block: Element, key: string): void {
     panel.classList.toggle('tq-tab__panel--active', panel.dataset.tabpanel === key)
 }
 
-export function initTabs(root: Element): void {
+function initTabs(root: Element): void {
   for (const block of root.querySelectorAll('.tq-tabs')) {
     const tabs = [...block.querySelectorAll<HTMLElement>('.tq-tab[data-tab]')]
     const first = tabs.find(tab => tab.classList.contains('tq-tab--active')) ?? tabs[0]
@@ -149,7 +149,7 @@ const IMAGE_MIME: Record<string, string> = {
 }
 
 /** The lower-case extension of a path or URL, empty without one. */
-export function extOf(path: string): string {
+function extOf(path: string): string {
   const name = path.replace(/[?#].*$/s, '').replace(/^.*[/\\]/s, '')
   return name.includes('.') ? name.slice(name.lastIndexOf('.') + 1).toLowerCase() : ''
 }

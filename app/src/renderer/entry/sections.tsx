@@ -102,7 +102,7 @@ export function CitationBlock({ detail }: { detail: ItemDetail }) {
 const FRAGILE = /[&$^]/
 
 /** Drops what no cite key can hold. */
-export const filterCiteKeyInput = (text: string): string =>
+const filterCiteKeyInput = (text: string): string =>
   Array.from(text)
     .filter(character => !isInvalidCiteKeyChar(character.codePointAt(0)!))
     .join('')

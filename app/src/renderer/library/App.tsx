@@ -29,7 +29,7 @@ import { PublicationsTable } from './PublicationsTable.tsx'
 import { useStore, useStoreApi, useT, visibleRows, type Store } from '../state/store.ts'
 
 const MULTI_PANEL_MS = 150
-export const BIBTEX_RE = /@\w+\s*\{/
+const BIBTEX_RE = /@\w+\s*\{/
 
 /** Subscribes to what the main process tells a library window; answers how to end it. */
 export function subscribe(store: Store): () => void {

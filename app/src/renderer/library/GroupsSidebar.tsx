@@ -10,7 +10,7 @@ import { changing } from '../state/changing.ts'
 import { useStore, useStoreApi, useT } from '../state/store.ts'
 
 /** Drag data: a sidebar row as its kind, ":" and its id; entries as their cite keys joined by ",". */
-export const GROUPREF = 'application/x-tomarel-groupref'
+const GROUPREF = 'application/x-tomarel-groupref'
 export const CITEKEYS = 'application/x-tomarel-citekeys'
 
 type Kind = GroupNode['kind']
@@ -41,7 +41,7 @@ interface TreeRow {
 }
 
 /** The rows on show, top to bottom. Folders start open, the author and keyword sections closed. */
-export function treeRows(groups: GroupNode[], states: ReadonlyMap<string, boolean>): TreeRow[] {
+function treeRows(groups: GroupNode[], states: ReadonlyMap<string, boolean>): TreeRow[] {
   const children = Map.groupBy(groups, group => group.parentId)
   const rows: TreeRow[] = []
   const walk = (parentId: string | undefined, depth: number) => {

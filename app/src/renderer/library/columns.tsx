@@ -154,7 +154,7 @@ export function reorderColumns(keys: string[], dragged: string, target: string):
 }
 
 /** What type-ahead compares; where a column holds no text, that is the title. */
-export const rowSortText = (row: PublicationRow, key = ''): string =>
+const rowSortText = (row: PublicationRow, key = ''): string =>
   (isBuiltinColumn(key) ? COLUMNS[key].text?.(row) : row.extra?.[key]) ?? row.title
 
 /** The first row from `start` on, around the end, whose sorted text begins with the lower-case needle; -1 if none. */

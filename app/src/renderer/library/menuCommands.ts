@@ -9,12 +9,12 @@ import { changing } from '../state/changing.ts'
 import { shownThemeIsDark, type Store, type StoreRecord } from '../state/store.ts'
 
 /** The text of an HTML fragment, without the white space that ends its lines. */
-export function htmlToText(html: string): string {
+function htmlToText(html: string): string {
   const { body } = new DOMParser().parseFromString(html, 'text/html')
   return body.textContent.replace(/\s*\n/g, '\n').trim()
 }
 
-export function selectedCiteKey({ detail, rows, selectedItemId }: StoreRecord): string | undefined {
+function selectedCiteKey({ detail, rows, selectedItemId }: StoreRecord): string | undefined {
   if (!selectedItemId) return undefined
   return detail?.id === selectedItemId ? detail.citeKey : rows.find(row => row.id === selectedItemId)?.citeKey
 }

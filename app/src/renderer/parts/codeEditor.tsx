@@ -67,7 +67,7 @@ const fromHost = Annotation.define<boolean>()
 
 type Exchangeable = 'placeholder' | 'readonly' | 'language' | 'theme'
 
-export class TqCodeEditor extends HTMLElement {
+class TqCodeEditor extends HTMLElement {
   static observedAttributes = ['value', 'placeholder', 'theme', 'readonly', 'min-height', 'language']
 
   editorView: EditorView | undefined

@@ -42,7 +42,7 @@ import {
   type LucideProps,
 } from 'lucide-react'
 
-export const ICONS = {
+const ICONS = {
   themeLight: Sun,
   themeDark: Moon,
   pdf: FileText,

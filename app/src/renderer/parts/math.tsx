@@ -44,7 +44,7 @@ function fitIntoLine(formula: SVGElement): void {
   if (share) formula.style.verticalAlign = `max(${below}ex, ${share * MOST_EM}em)`
 }
 
-export function renderMathToHtml(text: string): Promise<string | undefined> {
+function renderMathToHtml(text: string): Promise<string | undefined> {
   return new Promise(resolve => {
     waiting.push(async () => {
       const element = document.createElement('span')

@@ -4,12 +4,12 @@ import { DEFAULT_SORT, type GroupNode, type PublicationRow, type SortSpec } from
 import { parseSearchQuery, type SearchToken } from '#core/shared/searchQuery.ts'
 
 /** True when every token's words stand in the text, side by side. */
-export function searchTokensMatch(text: string, tokens: SearchToken[]): boolean {
+function searchTokensMatch(text: string, tokens: SearchToken[]): boolean {
   const lower = text.toLowerCase()
   return tokens.every(token => lower.includes(token.words.join(' ')))
 }
 
-export function filterRows(rows: PublicationRow[], query: string): PublicationRow[] {
+function filterRows(rows: PublicationRow[], query: string): PublicationRow[] {
   const tokens = parseSearchQuery(query)
   if (!tokens.length) return rows
   return rows.filter(row =>

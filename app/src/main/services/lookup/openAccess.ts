@@ -53,7 +53,7 @@ export const normalizeTitle = (text: string): string =>
     .replace(/[^a-z0-9]+/g, ' ')
     .trim()
 
-export const titleTokens = (text: string): Set<string> => new Set(normalizeTitle(text).split(' ').filter(Boolean))
+const titleTokens = (text: string): Set<string> => new Set(normalizeTitle(text).split(' ').filter(Boolean))
 
 export function firstAuthorSurname(authors: string): string {
   const first = authors.split(/\sand\s/i, 1)[0]!.trim()

@@ -107,7 +107,7 @@ export async function importPdfsSmart(
 }
 
 /** The path's last segment, lower-cased. */
-export const baseOf = (path: string): string => path.split(/[/\\]/).at(-1)!.toLowerCase()
+const baseOf = (path: string): string => path.split(/[/\\]/).at(-1)!.toLowerCase()
 
 /** Where a work is said to be what it is. */
 const PAGES = 3

@@ -26,7 +26,7 @@ export type Recognise = (png: Uint8Array) => Promise<Uint8Array | undefined>
 
 const lengthOfText = async (page: PDFPageProxy): Promise<number> => (await stringsOf(page)).join('').length
 
-export async function renderPageToPng(page: PDFPageProxy, dpi: number): Promise<Uint8Array> {
+async function renderPageToPng(page: PDFPageProxy, dpi: number): Promise<Uint8Array> {
   const viewport = page.getViewport({ scale: dpi / POINTS_PER_INCH })
   const canvas = createCanvas(Math.ceil(viewport.width), Math.ceil(viewport.height))
   await page.render({
