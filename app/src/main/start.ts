@@ -33,7 +33,7 @@ const libraryAmong = (args: string[], folder: string): string | undefined =>
 export function notOpened(args: string[]): string[] {
   const opened = libraryAmong(args, process.cwd())
   return args
-    .filter(arg => !arg.startsWith('-') && resolve(arg) !== opened)
+    .filter(arg => !arg.startsWith('-') && !isAppUrl(arg) && resolve(arg) !== opened)
     .map(arg => {
       if (!existsSync(arg)) return `${arg} was not opened: there is no such file.`
       if (!isLibrary(arg)) return `${arg} was not opened: only .bib files are.`
