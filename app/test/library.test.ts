@@ -132,8 +132,8 @@ test('each key acts on what the keys before it have left', async () => {
   for (const key of ['Control+Shift+D', 'Delete', 'Delete', 'Delete', 'Control+z', 'ArrowDown']) {
     await page.keyboard.press(key)
   }
-  await expect.poll(() => selected(page)).toEqual(['k5'])
-  expect(await keys(page)).toEqual(['k1', 'k2', 'k4', 'k5'])
+  // Either alone is so on the way there too.
+  await expect.poll(async () => [await keys(page), await selected(page)]).toEqual([['k1', 'k2', 'k4', 'k5'], ['k5']])
   await page.keyboard.press('Delete')
   await expect.poll(() => selected(page)).toEqual(['k4'])
 })

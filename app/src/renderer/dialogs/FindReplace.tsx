@@ -4,7 +4,8 @@ import { useState } from 'react'
 import type { FindReplaceResult } from '#core/shared/contract.ts'
 import { Modal } from '../parts/Modal.tsx'
 import { Rich } from '../parts/Rich.tsx'
-import { useStore, useT, visibleRows } from '../state/store.ts'
+import { useStore, useT } from '../state/store.ts'
+import { visibleRows } from '../state/listing.ts'
 import type { DialogProps } from './index.tsx'
 
 const FIELD_OPTIONS =

@@ -5,7 +5,7 @@ import type { TextKey } from '#core/shared/i18n.ts'
 import type { Settings } from '#core/shared/settings.ts'
 import { Icon, type IconName } from '../parts/icons.tsx'
 import { Modal } from '../parts/Modal.tsx'
-import { useStore, useT, type CoreActions } from '../state/store.ts'
+import { useStore, useT, type LibraryActions } from '../state/store.ts'
 import type { DialogProps } from './index.tsx'
 import { AssistantSection } from './preferences/AssistantSection.tsx'
 import { CitationsSection } from './preferences/CitationsSection.tsx'
@@ -19,7 +19,7 @@ import { TemplatesSection } from './preferences/TemplatesSection.tsx'
 
 export interface SectionProps {
   settings: Settings
-  save: CoreActions['saveSettings']
+  save: LibraryActions['saveSettings']
 }
 
 const SECTIONS: { label: TextKey; icon: IconName; Section: ComponentType<SectionProps> }[] = [

@@ -26,7 +26,8 @@ import { blurFocused } from '../parts/focus.ts'
 import { runCommand } from './menuCommands.ts'
 import { IndexingPanel, OaPdfLocator, OcrPanel } from './runPanels.tsx'
 import { PublicationsTable } from './PublicationsTable.tsx'
-import { useStore, useStoreApi, useT, visibleRows, type Store } from '../state/store.ts'
+import { useStore, useStoreApi, useT, type Store } from '../state/store.ts'
+import { visibleRows } from '../state/listing.ts'
 
 const MULTI_PANEL_MS = 150
 const BIBTEX_RE = /@\w+\s*\{/

@@ -30,7 +30,8 @@ import { FloatingMenu, type MenuPoint } from '../parts/ContextMenu.tsx'
 import { CITEKEYS } from './GroupsSidebar.tsx'
 import { Icon } from '../parts/icons.tsx'
 import { runCommand } from './menuCommands.ts'
-import { findDefaultGroupId, useStore, useStoreApi, useT, visibleRows } from '../state/store.ts'
+import { useStore, useStoreApi, useT } from '../state/store.ts'
+import { findDefaultGroupId, visibleRows } from '../state/listing.ts'
 
 const COL_DND = 'application/x-tomarel-col'
 const ROW_HEIGHT = 28

@@ -10,7 +10,9 @@ import { AssistantPanel } from './AssistantPanel.tsx'
 import { runCommand } from './menuCommands.ts'
 import { AnnotationBody, ViewPane } from '../entry/panes.tsx'
 import { TexPreviewPane } from '../entry/TexPreview.tsx'
-import { shownThemeIsDark, useStore, useStoreApi, useT, visibleRows } from '../state/store.ts'
+import { useStore, useStoreApi, useT } from '../state/store.ts'
+import { shownThemeIsDark } from '../state/theme.ts'
+import { visibleRows } from '../state/listing.ts'
 
 const clamp = (value: number, low: number, high: number) => Math.min(Math.max(value, low), high)
 export const focusTable = () => document.querySelector<HTMLElement>('.tq-table__body')?.focus({ preventScroll: true })

@@ -6,7 +6,8 @@ import { messageOf } from '#core/shared/messageOf.ts'
 import { withClipboard, type Tomarel } from '../../bridge/bridge.ts'
 import { formatCiteCommand } from './columns.tsx'
 import { changing } from '../state/changing.ts'
-import { shownThemeIsDark, type Store, type StoreRecord } from '../state/store.ts'
+import { type Store, type StoreRecord } from '../state/store.ts'
+import { shownThemeIsDark } from '../state/theme.ts'
 
 /** The text of an HTML fragment, without the white space that ends its lines. */
 function htmlToText(html: string): string {

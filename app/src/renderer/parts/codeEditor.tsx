@@ -23,7 +23,8 @@ import {
 import { tagHighlighter, tags } from '@lezer/highlight'
 import { useEffectEvent, useLayoutEffect, useRef, type DetailedHTMLProps, type HTMLAttributes } from 'react'
 import { handlebarsMarks, marking, mathMarks, tableMarks } from './editorMarks.ts'
-import { shownThemeIsDark, useStore } from '../state/store.ts'
+import { useStore } from '../state/store.ts'
+import { shownThemeIsDark } from '../state/theme.ts'
 import styles from '../styles/code.css?inline'
 
 const tokens = tagHighlighter([

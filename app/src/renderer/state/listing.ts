@@ -74,3 +74,7 @@ export function nextSort(sort: SortSpec[], key: string, additive: boolean): Sort
   const rest = sort.filter(spec => spec !== current)
   return rest.length ? rest : DEFAULT_SORT
 }
+
+/** The library itself, which is what a window shows first. */
+export const findDefaultGroupId = (groups: GroupNode[]): string | undefined =>
+  (groups.find(group => group.kind === 'library') ?? groups[0])?.id
