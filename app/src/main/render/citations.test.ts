@@ -94,6 +94,12 @@ test('a numeric style counts through the list, however long', async () => {
   expect(numbers).toEqual(items.map((_, i) => i + 1))
 })
 
+test('a printed list tells apart the works of one author and year, in the order given', async () => {
+  const list = ['Zoo', 'Ape'].map(title => ({ ...works.get('b')!, title }))
+  const texts = (await formatReferences(list, 'apa')).map(html => htmlToPlain(html).slice(0, 24))
+  expect(texts).toEqual(['Müller, H. (2019b). Zoo ', 'Müller, H. (2019a). Ape '])
+})
+
 test('a style that is registered anew is used from then on', () => {
   const style = (word: string) =>
     `<style xmlns="http://purl.org/net/xbiblio/csl" version="1.0" class="in-text"><info/><citation><layout><text value="${word}"/></layout></citation></style>`

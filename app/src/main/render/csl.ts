@@ -260,23 +260,18 @@ export function tryStyle(style: string): void {
   if (!made || !made[1].length) throw new Error('it makes no bibliography.')
 }
 
-const PAGE = 50
-
 /**
  * Every item as a reference, in HTML and in the given order, some with each step. No other call may come between the
  * steps: they would share the engine.
  */
 export function* references(items: CslItem[], styleId: string): Generator<string[]> {
   const works = items.filter(saysSomething)
-  if (!/variable="citation-number"/.test(styleText(styleId))) {
-    for (const work of works) yield [bibliography([work], styleId, 'html')]
-    return
-  }
-  // Alone, every reference would be number 1.
+  // All together: alone, each would be number 1, and no letters would tell apart an author's works of one year.
   const engine = engineWith(works, styleText(styleId), 'html', true)
+  const page = Math.ceil(works.length / 100) // a step for each percent
   let last: true | string = true
-  for (let left = works.length; left > 0; left -= PAGE) {
-    const made = engine.makeBibliography({ page_start: last, page_length: PAGE })
+  for (let left = works.length; left > 0; left -= page) {
+    const made = engine.makeBibliography({ page_start: last, page_length: page })
     if (!made) return
     last = made[0].entry_ids.at(-1)![0]!
     yield made[1].map(inOneLine)
