@@ -1,6 +1,6 @@
 // The user's own citation styles, as a group of the preferences: install one from a file, remove one.
 
-import { Icon } from '../parts/icons.tsx'
+import { IconButton } from '../parts/IconButton.tsx'
 import { useStore, useT } from '../state/store.ts'
 
 export function CitationStyles() {
@@ -16,15 +16,13 @@ export function CitationStyles() {
           {styles.map(({ id, label }) => (
             <li key={id} className="tq-row">
               <span className="tq-gap tq-cut">{label}</span>
-              <button
-                className="tq-btn tq-btn--quiet tq-btn--icon tq-btn--small"
-                title={t('prefs.removeStyle')}
-                aria-label={t('prefs.removeStyle')}
+              <IconButton
+                icon="close"
+                label={t('prefs.removeStyle')}
+                className="tq-btn--quiet tq-btn--small"
                 // The next row moves under the pointer of a double click.
                 onClick={({ detail }) => detail > 1 || void remove(id)}
-              >
-                <Icon name="close" />
-              </button>
+              />
             </li>
           ))}
         </ul>

@@ -4,7 +4,7 @@
 import { useEffect, useRef, useState } from 'react'
 import type { CoverProposal } from '#core/shared/contract.ts'
 import { messageOf } from '#core/shared/messageOf.ts'
-import { Icon } from '../parts/icons.tsx'
+import { IconButton } from '../parts/IconButton.tsx'
 import { useT } from '../state/store.ts'
 import { NothingFound } from './search.tsx'
 
@@ -84,14 +84,7 @@ export function JournalCoverScan({ documentId, onClose }: { documentId: string; 
       <div className="tq-modal__header">
         {t('covers.title')}
         <span className="tq-gap" />
-        <button
-          className="tq-btn tq-btn--quiet tq-btn--icon"
-          title={t('common.close')}
-          aria-label={t('common.close')}
-          onClick={onClose}
-        >
-          <Icon name="close" />
-        </button>
+        <IconButton icon="close" label={t('common.close')} className="tq-btn--quiet" onClick={onClose} />
       </div>
       <div className="tq-modal__body">
         {!found && <p className="tq-modal__empty">{t('covers.scanning')}</p>}

@@ -1,7 +1,7 @@
 // Edits the library's `@string` macros. Each change is sent at once, as an edit of its own.
 
 import { useRef, useState } from 'react'
-import { Icon } from '../parts/icons.tsx'
+import { IconButton } from '../parts/IconButton.tsx'
 import { Modal } from '../parts/Modal.tsx'
 import { useStore, useT } from '../state/store.ts'
 import type { DialogProps } from './index.tsx'
@@ -40,15 +40,13 @@ export function MacroEditor({ onClose }: DialogProps) {
               event.target.value !== value && void edit({ kind: 'setMacro', name, value: event.target.value })
             }
           />
-          <button
-            className="tq-btn tq-btn--quiet tq-btn--icon"
-            title={t('macro.remove', { name })}
-            aria-label={t('macro.remove', { name })}
+          <IconButton
+            icon="close"
+            label={t('macro.remove', { name })}
+            className="tq-btn--quiet"
             // By the second click of a double-click, the next macro lies under the pointer.
             onClick={event => event.detail > 1 || void edit({ kind: 'removeMacro', name })}
-          >
-            <Icon name="close" />
-          </button>
+          />
         </div>
       ))}
       <div className="tq-formrow">
@@ -69,14 +67,7 @@ export function MacroEditor({ onClose }: DialogProps) {
           onChange={event => setNewValue(event.target.value)}
           onKeyDown={event => event.key === 'Enter' && add()}
         />
-        <button
-          className="tq-btn tq-btn--quiet tq-btn--icon"
-          title={t('macro.add')}
-          aria-label={t('macro.add')}
-          onClick={add}
-        >
-          <Icon name="plus" />
-        </button>
+        <IconButton icon="plus" label={t('macro.add')} className="tq-btn--quiet" onClick={add} />
       </div>
     </Modal>
   )

@@ -2,6 +2,7 @@
 
 import { useEffect, useState } from 'react'
 import type { ConditionSpec, Conjunction } from '#core/shared/contract.ts'
+import { IconButton } from '../parts/IconButton.tsx'
 import { Icon } from '../parts/icons.tsx'
 import { Modal } from '../parts/Modal.tsx'
 import { useStore, useStoreApi, useT } from '../state/store.ts'
@@ -145,14 +146,12 @@ export function SmartGroupDialog({ groupId: editGroupId, onClose }: DialogProps)
             aria-label={t('smart.valuePlaceholder')}
             onChange={event => change(index, { value: event.target.value })}
           />
-          <button
-            className="tq-btn tq-btn--quiet tq-btn--icon"
-            title={t('smart.removeCondition')}
-            aria-label={t('smart.removeCondition')}
+          <IconButton
+            icon="close"
+            label={t('smart.removeCondition')}
+            className="tq-btn--quiet"
             onClick={() => conditions.length > 1 && setConditions(conditions.filter((_, i) => i !== index))}
-          >
-            <Icon name="close" />
-          </button>
+          />
         </div>
       ))}
       <button className="tq-btn tq-btn--small" onClick={() => setConditions([...conditions, NEW_ROW])}>

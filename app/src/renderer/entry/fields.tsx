@@ -15,6 +15,7 @@ import { splitGroupFieldValue } from '#core/groups/conditions.ts'
 import { fieldKindOf } from '#core/model/fieldKind.ts'
 import { isFieldName, typedFieldName } from '#core/model/fieldName.ts'
 import type { FieldKind, FieldView } from '#core/shared/contract.ts'
+import { IconButton } from '../parts/IconButton.tsx'
 import { Icon } from '../parts/icons.tsx'
 import { useStore, useT } from '../state/store.ts'
 import { SuggestingBox } from './SuggestingBox.tsx'
@@ -110,15 +111,13 @@ export function FieldRow({
       <div className="tq-field__editor">
         <Editor key={`${itemId} ${name}`} field={field} save={save} />
         {!isInherited && !required && !template && (
-          <button
-            className="tq-btn tq-btn--quiet tq-btn--icon tq-field__del"
-            title={t('detail.removeField', { name })}
-            aria-label={t('detail.removeField', { name })}
+          <IconButton
+            icon="removeMinus"
+            label={t('detail.removeField', { name })}
+            className="tq-btn--quiet tq-field__del"
             tabIndex={-1} // whoever goes on by Tab would remove the field with the next key; emptying it does the same
             onClick={() => void edit({ kind: 'removeField', itemId, field: name })}
-          >
-            <Icon name="removeMinus" />
-          </button>
+          />
         )}
         {required && (
           <span className="tq-field__req" title={t('detail.requiredTitle')}>
@@ -449,16 +448,14 @@ export function NewFieldRow({ itemId, onDone }: { itemId: string; onDone: () => 
             onChange={event => void take(event.target.value)}
           />
         )}
-        <button
-          className="tq-btn tq-btn--quiet tq-btn--icon tq-field__del"
-          title={t('detail.discardField')}
-          aria-label={t('detail.discardField')}
+        <IconButton
+          icon="removeMinus"
+          label={t('detail.discardField')}
+          className="tq-btn--quiet tq-field__del"
           tabIndex={-1}
           onMouseDown={event => event.preventDefault()}
           onClick={() => finish(false)}
-        >
-          <Icon name="removeMinus" />
-        </button>
+        />
       </div>
     </div>
   )

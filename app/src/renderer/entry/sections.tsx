@@ -5,6 +5,7 @@ import { isInvalidCiteKeyChar } from '#core/formats/sanitize.ts'
 import type { FieldView, FileRef, ItemDetail } from '#core/shared/contract.ts'
 import { CodeEditor, getEditorReady } from '../parts/lazyEditor.tsx'
 import { FieldRow, NewFieldRow, fieldEditorKind, leaveOnEnter, useDraft } from './fields.tsx'
+import { IconButton } from '../parts/IconButton.tsx'
 import { Icon } from '../parts/icons.tsx'
 import { hasMath, typesetMath } from '../parts/math.tsx'
 import { attachedFiles, clickMarked, openFile, openFilesMenu } from './panel.tsx'
@@ -264,16 +265,14 @@ export function Fields({ detail }: { detail: ItemDetail }) {
         <NewFieldRow key={row} itemId={detail.id} onDone={() => setRows(rows.filter(other => other !== row))} />
       ))}
       <div>
-        <button
-          className="tq-btn tq-btn--icon tq-btn--round"
-          title={t('detail.addField')}
-          aria-label={t('detail.addField')}
+        <IconButton
+          icon="plus"
+          label={t('detail.addField')}
+          className="tq-btn--round"
           // An open row that closed at the press would move the button away from under the pointer.
           onMouseDown={event => event.preventDefault()}
           onClick={() => setRows([...rows, (rows.at(-1) ?? 0) + 1])}
-        >
-          <Icon name="plus" />
-        </button>
+        />
       </div>
     </section>
   )
@@ -402,14 +401,12 @@ function FileList({ itemId, files, readOnly }: { itemId: string; files: FileRef[
             <span className="tq-file__name">{file.displayName}</span>
           </button>
           {!readOnly && file.field && (
-            <button
-              className="tq-btn tq-btn--quiet tq-btn--small tq-btn--icon"
-              title={t('detail.removeAttachment')}
-              aria-label={t('detail.removeAttachment')}
+            <IconButton
+              icon="close"
+              label={t('detail.removeAttachment')}
+              className="tq-btn--quiet tq-btn--small"
               onClick={() => void removeAttachment(itemId, file.field!)}
-            >
-              <Icon name="close" />
-            </button>
+            />
           )}
         </li>
       ))}

@@ -5,6 +5,7 @@ import { useVirtualizer, defaultRangeExtractor, type Range } from '@tanstack/rea
 import { useEffect, useMemo, useRef, useState, type DragEvent, type KeyboardEvent, type MouseEvent } from 'react'
 import type { GroupCommand, GroupNode } from '#core/shared/contract.ts'
 import { ContextMenu, type ContextMenuItem, type MenuPoint } from '../parts/ContextMenu.tsx'
+import { IconButton } from '../parts/IconButton.tsx'
 import { Icon, type IconName } from '../parts/icons.tsx'
 import { changing } from '../state/changing.ts'
 import { useStore, useStoreApi, useT } from '../state/store.ts'
@@ -410,17 +411,15 @@ function GroupRow(props: {
       {!renaming && props.actions.length > 0 && (
         <span className="tq-group__actions">
           {props.actions.map(({ icon, title, run }) => (
-            <button
+            <IconButton
+              icon={icon}
+              label={title}
+              className="tq-btn--quiet tq-btn--small"
               key={icon}
-              className="tq-btn tq-btn--quiet tq-btn--small tq-btn--icon"
               tabIndex={props.reachable ? 0 : -1}
-              title={title}
-              aria-label={title}
               onClick={stopping(event => event.detail > 1 || run())}
               onDoubleClick={event => event.stopPropagation()}
-            >
-              <Icon name={icon} />
-            </button>
+            />
           ))}
         </span>
       )}

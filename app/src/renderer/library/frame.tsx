@@ -5,6 +5,7 @@ import { useEffect, useRef, useState, type PointerEvent } from 'react'
 import type { LayoutSettings } from '#core/shared/settings.ts'
 import type { MenuCommand } from '#core/shared/commands.ts'
 import type { TextKey } from '#core/shared/i18n.ts'
+import { IconButton } from '../parts/IconButton.tsx'
 import { Icon, type IconName } from '../parts/icons.tsx'
 import { AssistantPanel } from './AssistantPanel.tsx'
 import { runCommand } from './menuCommands.ts'
@@ -412,14 +413,7 @@ export function BottomPanel() {
 }
 
 const HideButton = ({ label, onClick }: { label: string; onClick: () => void }) => (
-  <button
-    className="tq-btn tq-btn--quiet tq-btn--small tq-btn--icon"
-    aria-label={label}
-    title={label}
-    onClick={onClick}
-  >
-    <Icon name="close" />
-  </button>
+  <IconButton icon="close" label={label} className="tq-btn--quiet tq-btn--small" onClick={onClick} />
 )
 
 /** The gap between the batch bar and a bottom panel below it. */

@@ -2,7 +2,7 @@
 
 import type { ReactNode } from 'react'
 import { useT } from '../state/store.ts'
-import { Icon } from './icons.tsx'
+import { IconButton } from './IconButton.tsx'
 
 export function FloatingPanel({
   title,
@@ -29,14 +29,7 @@ export function FloatingPanel({
       <div className="tq-oa__head">
         {title}
         <span className="tq-oa__count">{count}</span>
-        <button
-          className="tq-btn tq-btn--quiet tq-btn--icon"
-          title={t('common.close')}
-          aria-label={t('common.close')}
-          onClick={onClose}
-        >
-          <Icon name="close" />
-        </button>
+        <IconButton icon="close" label={t('common.close')} className="tq-btn--quiet" onClick={onClose} />
       </div>
       {progress && (
         <div className="tq-progress" role="progressbar" aria-valuemin={0} aria-valuemax={100} aria-valuenow={percent}>

@@ -2,7 +2,7 @@
 // the focus stays inside while it is open and returns afterwards. Failures are told inside: the footer lies behind it.
 
 import { useEffect, useRef, useState, type KeyboardEvent, type ReactNode } from 'react'
-import { Icon } from './icons.tsx'
+import { IconButton } from './IconButton.tsx'
 import { useStore, useT } from '../state/store.ts'
 import { blurFocused } from './focus.ts'
 
@@ -116,14 +116,7 @@ export function Modal({
           {title}
           {aside && <span className="tq-modal__aside">{aside}</span>}
           <span className="tq-gap" />
-          <button
-            className="tq-btn tq-btn--quiet tq-btn--icon"
-            title={t('common.close')}
-            aria-label={t('common.close')}
-            onClick={() => void close()}
-          >
-            <Icon name="close" />
-          </button>
+          <IconButton icon="close" label={t('common.close')} className="tq-btn--quiet" onClick={() => void close()} />
         </div>
         {bar && <div className="tq-modal__bar">{bar}</div>}
         <div className={`tq-modal__body${list ? ' tq-modal__body--list' : ''}`}>{children}</div>

@@ -2,7 +2,7 @@
 
 import { useState } from 'react'
 import { COLUMNS, isBuiltinColumn, type ColumnKey } from '#core/shared/columns.ts'
-import { Icon } from '../../parts/icons.tsx'
+import { IconButton } from '../../parts/IconButton.tsx'
 import { useT } from '../../state/store.ts'
 import type { SectionProps } from '../Preferences.tsx'
 import { AddChoice, Hint } from './rows.tsx'
@@ -32,17 +32,15 @@ function ColumnsSection({ columns, save }: { columns: string[]; save: SectionPro
         {columns.map(key => (
           <li key={key} className="tq-row">
             <span className="tq-gap tq-cut">{isBuiltinColumn(key) ? t(COLUMNS[key].label) : key}</span>
-            <button
-              className="tq-btn tq-btn--quiet tq-btn--icon tq-btn--small"
-              title={t('prefs.removeColumn')}
-              aria-label={t('prefs.removeColumn')}
+            <IconButton
+              icon="close"
+              label={t('prefs.removeColumn')}
+              className="tq-btn--quiet tq-btn--small"
               // The next row moves under the pointer of a double click.
               onClick={({ detail }) =>
                 detail > 1 || void save(now => ({ columns: now.columns.filter(column => column !== key) }))
               }
-            >
-              <Icon name="close" />
-            </button>
+            />
           </li>
         ))}
       </ul>

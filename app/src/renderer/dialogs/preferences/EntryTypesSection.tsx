@@ -3,7 +3,7 @@
 import { useState } from 'react'
 import { canBeType } from '#core/shared/entryTypes.ts'
 import type { CustomType } from '#core/shared/settings.ts'
-import { Icon } from '../../parts/icons.tsx'
+import { IconButton } from '../../parts/IconButton.tsx'
 import { useStore, useT } from '../../state/store.ts'
 import type { SectionProps } from '../Preferences.tsx'
 import { useNamedList, type ListPlace } from './namedList.ts'
@@ -50,14 +50,12 @@ export function EntryTypesSection(props: SectionProps) {
               read={text => readName(text) ?? name}
               save={to => change(id, { name: to })}
             />
-            <button
-              className="tq-btn tq-btn--quiet tq-btn--icon"
-              title={t('prefs.deleteType')}
-              aria-label={t('prefs.deleteType')}
+            <IconButton
+              icon="close"
+              label={t('prefs.deleteType')}
+              className="tq-btn--quiet"
               onClick={({ detail }) => detail > 1 || void remove(id)}
-            >
-              <Icon name="close" />
-            </button>
+            />
           </div>
           <NamesRow label={t('prefs.required')} names={required} save={names => change(id, { required: names })} />
           <NamesRow label={t('prefs.optional')} names={optional} save={names => change(id, { optional: names })} />
@@ -73,14 +71,7 @@ export function EntryTypesSection(props: SectionProps) {
           onChange={event => setTyped(event.target.value)}
           onKeyDown={({ key, nativeEvent }) => key === 'Enter' && !nativeEvent.isComposing && addTyped()}
         />
-        <button
-          className="tq-btn tq-btn--icon tq-btn--round"
-          title={t('prefs.addEntryType')}
-          aria-label={t('prefs.addEntryType')}
-          onClick={addTyped}
-        >
-          <Icon name="plus" />
-        </button>
+        <IconButton icon="plus" label={t('prefs.addEntryType')} className="tq-btn--round" onClick={addTyped} />
       </div>
       <details className="tq-prefs__types">
         <summary>{t('prefs.standardTypes')}</summary>

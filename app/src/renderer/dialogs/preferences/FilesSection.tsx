@@ -1,7 +1,7 @@
 // Where attached files go, and how notes and abstracts are stored.
 
 import { messageOf } from '#core/shared/messageOf.ts'
-import { Icon } from '../../parts/icons.tsx'
+import { IconButton } from '../../parts/IconButton.tsx'
 import { useStoreApi, useT } from '../../state/store.ts'
 import type { SectionProps } from '../Preferences.tsx'
 import { ChoiceRow, Hint, Row, TextRow, TickRow } from './rows.tsx'
@@ -31,14 +31,12 @@ export function FilesSection({ settings, save }: SectionProps) {
               {t('prefs.choose')}
             </button>
             {rezazuFolder && (
-              <button
-                className="tq-btn tq-btn--quiet tq-btn--icon"
-                title={t('prefs.clear')}
-                aria-label={t('prefs.clear')}
+              <IconButton
+                icon="close"
+                label={t('prefs.clear')}
+                className="tq-btn--quiet"
                 onClick={() => void save({ rezazuFolder: '' })}
-              >
-                <Icon name="close" />
-              </button>
+              />
             )}
           </>
         )}

@@ -3,7 +3,7 @@
 import { useState } from 'react'
 import type { PanelFork } from '#core/shared/settings.ts'
 import { useDraft } from '../../entry/fields.tsx'
-import { Icon } from '../../parts/icons.tsx'
+import { IconButton } from '../../parts/IconButton.tsx'
 import { CodeEditor } from '../../parts/lazyEditor.tsx'
 import { useStore, useT } from '../../state/store.ts'
 import { TextField } from './rows.tsx'
@@ -59,14 +59,12 @@ export function TemplateRow({ template, taken, onChange, onRemove, ...preview }:
             always
           />
         )}
-        <button
-          className="tq-btn tq-btn--quiet tq-btn--icon"
-          title={t('prefs.deleteTemplate')}
-          aria-label={t('prefs.deleteTemplate')}
+        <IconButton
+          icon="close"
+          label={t('prefs.deleteTemplate')}
+          className="tq-btn--quiet"
           onClick={({ detail }) => detail > 1 || onRemove()}
-        >
-          <Icon name="close" />
-        </button>
+        />
       </div>
       <CodeEditor language="html" minHeight="140px" value={body} onChange={type} onBlur={text => commit(text, text)} />
       <Preview key={name} {...preview} body={body} />

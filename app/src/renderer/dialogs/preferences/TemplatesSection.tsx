@@ -2,7 +2,7 @@
 
 import { uniqueForkName } from '#core/shared/panels.ts'
 import type { ExportTemplate } from '#core/shared/settings.ts'
-import { Icon } from '../../parts/icons.tsx'
+import { IconButton } from '../../parts/IconButton.tsx'
 import { useT } from '../../state/store.ts'
 import type { SectionProps } from '../Preferences.tsx'
 import { useNamedList, type ListPlace } from './namedList.ts'
@@ -39,10 +39,10 @@ export function TemplatesSection(props: SectionProps) {
           onRemove={() => void remove(id)}
         />
       ))}
-      <button
-        className="tq-btn tq-btn--icon tq-btn--round"
-        title={t('prefs.addExportTemplate')}
-        aria-label={t('prefs.addExportTemplate')}
+      <IconButton
+        icon="plus"
+        label={t('prefs.addExportTemplate')}
+        className="tq-btn--round"
         onClick={() =>
           void add(templates => ({
             name: uniqueForkName('Template', templates),
@@ -50,9 +50,7 @@ export function TemplatesSection(props: SectionProps) {
             body: STARTER_TEMPLATE,
           }))
         }
-      >
-        <Icon name="plus" />
-      </button>
+      />
     </>
   )
 }
