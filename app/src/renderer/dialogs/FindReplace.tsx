@@ -2,6 +2,7 @@
 
 import { useState } from 'react'
 import type { FindReplaceResult } from '#core/shared/contract.ts'
+import { FormRow } from '../parts/FormRow.tsx'
 import { Modal } from '../parts/Modal.tsx'
 import { Rich } from '../parts/Rich.tsx'
 import { useStore, useT } from '../state/store.ts'
@@ -58,43 +59,40 @@ export function FindReplace({ onClose }: DialogProps) {
         </>
       }
     >
-      <div className="tq-formrow">
-        <label className="tq-formrow__name" htmlFor="fr-field">
-          {t('fr.field')}
-        </label>
-        <select id="fr-field" className="tq-input" value={field} onChange={event => setField(event.target.value)}>
-          <option value="">{t('fr.allFields')}</option>
-          {FIELD_OPTIONS.map(name => (
-            <option key={name}>{name}</option>
-          ))}
-        </select>
-      </div>
-      <div className="tq-formrow">
-        <label className="tq-formrow__name" htmlFor="fr-find">
-          {t('fr.find')}
-        </label>
-        <input
-          id="fr-find"
-          className="tq-input"
-          autoFocus
-          spellCheck={false}
-          value={find}
-          onChange={event => setFind(event.target.value)}
-          onKeyDown={event => event.key === 'Enter' && void run(false)}
-        />
-      </div>
-      <div className="tq-formrow">
-        <label className="tq-formrow__name" htmlFor="fr-replace">
-          {t('fr.replace')}
-        </label>
-        <input
-          id="fr-replace"
-          className="tq-input"
-          spellCheck={false}
-          value={replace}
-          onChange={event => setReplace(event.target.value)}
-        />
-      </div>
+      <FormRow label={t('fr.field')}>
+        {id => (
+          <select id={id} className="tq-input" value={field} onChange={event => setField(event.target.value)}>
+            <option value="">{t('fr.allFields')}</option>
+            {FIELD_OPTIONS.map(name => (
+              <option key={name}>{name}</option>
+            ))}
+          </select>
+        )}
+      </FormRow>
+      <FormRow label={t('fr.find')}>
+        {id => (
+          <input
+            id={id}
+            className="tq-input"
+            autoFocus
+            spellCheck={false}
+            value={find}
+            onChange={event => setFind(event.target.value)}
+            onKeyDown={event => event.key === 'Enter' && void run(false)}
+          />
+        )}
+      </FormRow>
+      <FormRow label={t('fr.replace')}>
+        {id => (
+          <input
+            id={id}
+            className="tq-input"
+            spellCheck={false}
+            value={replace}
+            onChange={event => setReplace(event.target.value)}
+          />
+        )}
+      </FormRow>
       <div className="tq-formrow tq-formrow--tick">
         <label>
           <input type="checkbox" checked={regex} onChange={event => setRegex(event.target.checked)} /> {t('fr.regex')}

@@ -4,6 +4,7 @@ import { useEffect, useState } from 'react'
 import type { ConditionSpec, Conjunction } from '#core/shared/contract.ts'
 import { IconButton } from '../parts/IconButton.tsx'
 import { Icon } from '../parts/icons.tsx'
+import { FormRow } from '../parts/FormRow.tsx'
 import { Modal } from '../parts/Modal.tsx'
 import { useStore, useStoreApi, useT } from '../state/store.ts'
 import type { DialogProps } from './index.tsx'
@@ -85,33 +86,31 @@ export function SmartGroupDialog({ groupId: editGroupId, onClose }: DialogProps)
         </>
       }
     >
-      <div className="tq-formrow">
-        <label className="tq-formrow__name" htmlFor="smart-name">
-          {t('common.name')}
-        </label>
-        <input
-          id="smart-name"
-          className="tq-input"
-          autoFocus
-          onFocus={event => event.target.select()}
-          value={name}
-          onChange={event => setName(event.target.value)}
-        />
-      </div>
-      <div className="tq-formrow">
-        <label className="tq-formrow__name" htmlFor="smart-match">
-          {t('smart.match')}
-        </label>
-        <select
-          id="smart-match"
-          className="tq-input"
-          value={conjunction}
-          onChange={event => setConjunction(event.target.value === '1' ? 1 : 0)}
-        >
-          <option value={0}>{t('smart.matchAll')}</option>
-          <option value={1}>{t('smart.matchAny')}</option>
-        </select>
-      </div>
+      <FormRow label={t('common.name')}>
+        {id => (
+          <input
+            id={id}
+            className="tq-input"
+            autoFocus
+            onFocus={event => event.target.select()}
+            value={name}
+            onChange={event => setName(event.target.value)}
+          />
+        )}
+      </FormRow>
+      <FormRow label={t('smart.match')}>
+        {id => (
+          <select
+            id={id}
+            className="tq-input"
+            value={conjunction}
+            onChange={event => setConjunction(event.target.value === '1' ? 1 : 0)}
+          >
+            <option value={0}>{t('smart.matchAll')}</option>
+            <option value={1}>{t('smart.matchAny')}</option>
+          </select>
+        )}
+      </FormRow>
       {conditions.map((condition, index) => (
         <div className="tq-formrow" key={index}>
           <select

@@ -4,7 +4,8 @@ import { messageOf } from '#core/shared/messageOf.ts'
 import { IconButton } from '../../parts/IconButton.tsx'
 import { useStoreApi, useT } from '../../state/store.ts'
 import type { SectionProps } from '../Preferences.tsx'
-import { ChoiceRow, Hint, Row, TextRow, TickRow } from './rows.tsx'
+import { FormRow } from '../../parts/FormRow.tsx'
+import { ChoiceRow, Hint, TextRow, TickRow } from './rows.tsx'
 
 export function FilesSection({ settings, save }: SectionProps) {
   const t = useT()
@@ -23,7 +24,7 @@ export function FilesSection({ settings, save }: SectionProps) {
   return (
     <>
       <h2>{t('prefs.autofile')}</h2>
-      <Row label={t('prefs.rezazuFolder')}>
+      <FormRow label={t('prefs.rezazuFolder')}>
         {id => (
           <>
             <input id={id} className="tq-input" readOnly value={rezazuFolder} placeholder={t('prefs.folderNone')} />
@@ -40,7 +41,7 @@ export function FilesSection({ settings, save }: SectionProps) {
             )}
           </>
         )}
-      </Row>
+      </FormRow>
       <TextRow
         mono
         label={t('prefs.fileName')}

@@ -1,7 +1,8 @@
 // What the sections are made of: a label with its control, and the hints below them.
 
-import { startTransition, useId, useOptimistic, type InputHTMLAttributes, type ReactNode } from 'react'
+import { startTransition, useOptimistic, type InputHTMLAttributes } from 'react'
 import { useDraft } from '../../entry/fields.tsx'
+import { FormRow } from '../../parts/FormRow.tsx'
 import { Rich } from '../../parts/Rich.tsx'
 
 /** `under` sets it below the controls instead of their labels. */
@@ -10,19 +11,6 @@ export const Hint = ({ text, under = false }: { text: string; under?: boolean })
     <Rich text={text} />
   </p>
 )
-
-/** A label, and the control with the id that it gets. */
-export function Row({ label, children }: { label: string; children: (id: string) => ReactNode }) {
-  const id = useId()
-  return (
-    <div className="tq-formrow">
-      <label className="tq-formrow__name" htmlFor={id}>
-        {label}
-      </label>
-      {children(id)}
-    </div>
-  )
-}
 
 /** A value that is saved as soon as it is chosen. It shows at once, and goes back when it can't be saved. */
 export function useChoice<Value>(stored: Value, save: (value: Value) => Promise<void>) {
@@ -44,7 +32,7 @@ export function ChoiceRow<Value extends string>(props: {
   const { label, options } = props
   const [value, choose] = useChoice(props.value, props.save)
   return (
-    <Row label={label}>
+    <FormRow label={label}>
       {id => (
         <select id={id} className="tq-input" value={value} onChange={event => choose(event.target.value as Value)}>
           {/* A value that isn't offered stays until another is chosen. */}
@@ -56,7 +44,7 @@ export function ChoiceRow<Value extends string>(props: {
           ))}
         </select>
       )}
-    </Row>
+    </FormRow>
   )
 }
 
@@ -141,7 +129,7 @@ export function TextField({ stored, save, read = text => text, always, mono, ...
 }
 
 export const TextRow = ({ label, ...field }: TextFieldProps & { label: string }) => (
-  <Row label={label}>{id => <TextField id={id} {...field} />}</Row>
+  <FormRow label={label}>{id => <TextField id={id} {...field} />}</FormRow>
 )
 
 /** The names between the commas. */
