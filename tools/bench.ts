@@ -222,7 +222,7 @@ const large = join(folder, 'large.bib')
 writeFileSync(large, makeLibrary(100_000))
 const ofLarge = await opening(large)
 await ofLarge.program.stop()
-row('the same with 100,000 entries', ofLarge.rows, 2500)
+row('first rows of 100,000 entries', ofLarge.rows, 2500)
 
 const grouping = new DocumentStore()
 const grouped = grouping.openText(text, join(folder, 'grouped.bib'))
