@@ -2,7 +2,7 @@ import { readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import type { Page } from 'playwright-core'
-import { afterAll, beforeAll, expect, test } from 'vitest'
+import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest'
 import { openLibrary } from './libraries.ts'
 import { startProgram, type Program } from './program.ts'
 
@@ -31,7 +31,8 @@ async function create(page: Page, kind: 'Group' | 'Folder', name: string, end = 
 }
 
 test('opened by keyboard alone: search, walk the table, label an entry, make a group, save', async () => {
-  const { page, profile } = program
+  const { page, profile, stop } = await startProgram()
+  onTestFinished(stop)
   const path = join(profile, 'keyboard.bib')
   writeFileSync(path, FIVE)
   const { keyboard } = page
@@ -178,6 +179,15 @@ test('a double-click on a group’s × deletes that group only', async () => {
   await group(page, 'A').hover()
   await group(page, 'A').getByRole('button', { name: 'Delete' }).dblclick()
   await expect.poll(() => groups(page)).toEqual(['1 Library5', '1 B0', '1 C0'])
+})
+
+test('a group is deleted as soon as its name is entered', async () => {
+  const { page } = await openLibrary(program, FIVE)
+  await press(page, 'Group')
+  await page.locator('.tq-group__rename').fill('Mine')
+  await page.keyboard.press('Enter')
+  await page.keyboard.press('Delete')
+  await expect.poll(() => groups(page)).toEqual(['1 Library5'])
 })
 
 test('autosave asks once about a file that another program changed', async () => {

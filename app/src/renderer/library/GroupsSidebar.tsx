@@ -68,7 +68,7 @@ export function GroupsSidebar({ width }: { width: number }) {
   const [renaming, setRenaming] = useState<string>()
   const [focusedId, setFocusedId] = useState<string>()
   const [menu, setMenu] = useState<MenuPoint & { group: GroupNode }>()
-  const outstanding = useRef(0)
+  const deleting = useRef(false)
   const list = useRef<HTMLDivElement>(null)
   const focused = useRef(false)
 
@@ -92,14 +92,7 @@ export function GroupsSidebar({ width }: { width: number }) {
 
   const setOpen = (id: string, open: boolean) => setStates(before => new Map(before).set(id, open))
 
-  async function send(command: GroupCommand): Promise<string | undefined> {
-    outstanding.current++
-    try {
-      return await store.getState().groupEdit(command)
-    } finally {
-      outstanding.current--
-    }
-  }
+  const send = (command: GroupCommand) => store.getState().groupEdit(command)
 
   async function newStatic() {
     const folderId = store.getState().selectedFolderId
@@ -146,9 +139,13 @@ export function GroupsSidebar({ width }: { width: number }) {
   }
 
   function remove({ id, kind }: GroupNode) {
-    // Group ids are positions: while a command is under way, this id may soon name the next group.
-    if (outstanding.current) return
-    void send(kind === 'folder' ? { kind: 'deleteFolder', folderId: id } : { kind: 'delete', groupId: id })
+    // Group ids are positions: after a deletion, and until the tree is loaded again, this one may name the next group.
+    if (deleting.current) return
+    deleting.current = true
+    void changing(async () => {
+      await send(kind === 'folder' ? { kind: 'deleteFolder', folderId: id } : { kind: 'delete', groupId: id })
+      deleting.current = false
+    })
   }
 
   const select = ({ id, kind }: GroupNode) => {
