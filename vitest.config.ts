@@ -16,11 +16,7 @@ export default defineConfig({
           exclude: PROGRAM,
         },
       },
-      {
-        extends: true,
-        // The windows of the real program depend on the machine's timing, where nobody is there to run the tests again.
-        test: { name: 'program', include: PROGRAM, retry: process.env.CI ? 2 : 0 },
-      },
+      { extends: true, test: { name: 'program', include: PROGRAM } },
     ],
   },
 })

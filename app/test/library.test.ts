@@ -31,8 +31,9 @@ async function create(page: Page, kind: 'Group' | 'Folder', name: string, end = 
 }
 
 test('opened by keyboard alone: search, walk the table, label an entry, make a group, save', async () => {
-  const { page, profile, stop } = await startProgram()
-  onTestFinished(stop)
+  const program = await startProgram()
+  onTestFinished(() => program.stop())
+  const { page, profile } = program
   const path = join(profile, 'keyboard.bib')
   writeFileSync(path, FIVE)
   const { keyboard } = page
