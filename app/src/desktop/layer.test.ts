@@ -33,6 +33,7 @@ async function recorded(...entries: unknown[]) {
   }
   await expect.poll(more).toEqual(entries)
 }
+const heardOf = (entry: string) => expect.poll(() => call('record')).toContain(entry)
 /** The window may be gone before Playwright has finished what closes it. */
 const closes = (window: Page, act: Promise<void>) => Promise.all([window.waitForEvent('close'), act.catch(() => {})])
 const lives = (pid: number) => {
@@ -188,14 +189,16 @@ describe('one program', () => {
     await recorded('closing', 'closing', 'last words', 'closed')
     await call('keep', false)
     await closes(second, second.keyboard.press('Control+w'))
+    await heardOf('closed')
   })
 
   it('has its menu before the page has loaded', async () => {
     const window = await program.nextPage(() => call('open', 'Early'))
     await window.addInitScript(() => dispatchEvent(new KeyboardEvent('keydown', { key: 'g', ctrlKey: true })))
     await Promise.all([window.waitForEvent('load'), window.keyboard.press('Control+r')])
-    await expect.poll(() => call('record')).toContain('greet')
+    await heardOf('greet')
     await closes(window, window.keyboard.press('Control+w'))
+    await heardOf('closed')
   })
 
   it('keeps the keys of the browser from it', async () => {

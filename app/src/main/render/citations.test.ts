@@ -85,6 +85,8 @@ test('an entry that says nothing yet has no reference', async () => {
   const [empty] = library('@article{new, journal={J}}').values()
   expect(formatCitation(empty!, 'apa')).toBe('')
   expect(await formatReferences([empty!, works.get('a')!], 'vancouver')).toEqual([expect.stringContaining('1. Smith')])
+  for (const command of ['citep[see]', 'citet', 'citeauthor', 'fullcite'])
+    expect(renderCite(`\\${command}{new}`, () => ({ id: 'new', type: 'book' }), 'apa')).toBe(cited('new', 'new'))
 })
 
 test('a numeric style counts through the list, however long', async () => {

@@ -5,7 +5,7 @@ import { decodeHTML } from 'entities'
 import { find } from 'linkifyjs'
 import { escapeHtml } from './html.ts'
 import { parseCite, type CiteCommand } from './notes.ts'
-import { bibliography, citation, isOthers, typeset, type CslItem, type Format } from './csl.ts'
+import { bibliography, citation, isOthers, saysSomething, typeset, type CslItem, type Format } from './csl.ts'
 
 export type CslResolver = (citeKey: string) => CslItem | undefined
 
@@ -62,11 +62,12 @@ export interface CitationOptions {
 
 /** One citation of the items in running text that cites them `among` others. */
 export function cslCitation(
-  items: CslItem[],
+  cited: CslItem[],
   styleId: string,
   options: CitationOptions = {},
-  among: CslItem[] = items,
+  among: CslItem[] = cited,
 ): string {
+  const items = cited.filter(saysSomething)
   const { allAuthors = false, prenote = '', postnote = '', format = 'text' } = options
   const mode = options.mode ?? (options.textual ? 'textual' : 'parenthetical')
   if (!items.length) return ''
@@ -126,7 +127,8 @@ function formatInlineCitation(
     kind === 'full'
       ? inlineReferences(bibliography(items, styleId, 'html', among))
       : escapeHtml(cslCitation(items, styleId, { mode: kind, allAuthors, prenote, postnote }, among))
-  return [`<span class="tq-icite" data-cite="${escapeHtml(found.join(','))}">${html}</span>`, ...missing].join(' ')
+  const shown = html || escapeHtml(found.join(', '))
+  return [`<span class="tq-icite" data-cite="${escapeHtml(found.join(','))}">${shown}</span>`, ...missing].join(' ')
 }
 
 /** A cite command of a note as HTML. */

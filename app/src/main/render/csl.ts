@@ -182,8 +182,9 @@ function printed(item: CslItem, id: string): CslItem {
   return record
 }
 
-/** A new entry says nothing yet, and its reference would be "(N.d.)." */
-const saysSomething = ({ author, editor, title, issued }: CslItem): boolean => !!(author ?? editor ?? title ?? issued)
+/** A new entry says nothing yet, and all that styles would print of it is "(n.d.)". */
+export const saysSomething = ({ author, editor, title, issued }: CslItem): boolean =>
+  !!(author ?? editor ?? title ?? issued)
 
 /** By the text of the style: one that is registered anew gets a new engine. */
 const engines = new Map<string, { engine: Engine; works?: readonly CslItem[] | undefined }>()
