@@ -8,7 +8,7 @@ import type { BibItem } from '../model/item.ts'
 import { GROUP_SEPARATOR } from '../model/lists.ts'
 import { MONTH_KEYS } from '../model/values.ts'
 import type { PersonName } from '../names/person.ts'
-import { detexify } from '../tex/tex.ts'
+import { detexify } from '../tex/display.ts'
 import {
   CITE_KEY_FIELD,
   collapseWhitespace,

@@ -1,7 +1,7 @@
 // Makes field text fit for a cite key, a file name or an address, and the checksum behind hashed name endings.
 
 import type { TypeManager } from '../model/types.ts'
-import { detexify } from '../tex/tex.ts'
+import { detexify } from '../tex/display.ts'
 
 /** Names the cite key where a format asks for a field; no entry has a field of this name. */
 export const CITE_KEY_FIELD = 'Cite Key'

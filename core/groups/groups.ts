@@ -173,8 +173,8 @@ const categoriesOfPeople = new WeakMap<PersonName, Category>()
 function categoryOfPerson(person: PersonName): Category {
   let category = categoriesOfPeople.get(person)
   if (!category) {
-    const { displayName, shownName: name } = person
-    category = { key: name.normalize(), name, ...(displayName !== name && { storedName: displayName }) }
+    const { displayName: name, typedName } = person
+    category = { key: name.normalize(), name, ...(typedName !== name && { storedName: typedName }) }
     categoriesOfPeople.set(person, category)
   }
   return category

@@ -62,7 +62,17 @@ test('the forms of a name', () => {
     fuzzyName: 'vanderbörg',
     firstNames: ['Jan-Willem', 'P'],
   })
-  expect(makeAuthor('{Barnes and Noble}')).toMatchObject({ displayName: '{Barnes and Noble}', firstNames: [] })
+  expect(makeAuthor('{Barnes and Noble}')).toMatchObject({ displayName: 'Barnes and Noble', firstNames: [] })
+})
+
+test.each([
+  ['{Barnes and Noble}', '{Barnes and Noble}'],
+  ["Garc{\\'\\i}a M{\\'a}rquez, Gabriel", 'García Márquez, Gabriel'],
+  ['King, Jr., Martin', 'King, Jr., Martin'],
+  ['van der M{\\"u}hl, {J}an', 'Jan van der Mühl'],
+])('%s is typed as %s', (name, typed) => {
+  expect(makeAuthor(name).typedName).toBe(typed)
+  expect(authorsEquivalent(makeAuthor(name), makeAuthor(typed))).toBe(true)
 })
 
 test.each([

@@ -2,8 +2,8 @@
 // `First von Last`, `von Last, First` or `von Last, Jr, First`; braces protect what must not be split.
 
 import { collapseWhitespace } from '../formats/sanitize.ts'
-import { toDisplay } from '../tex/display.ts'
-import { detexify, followsCommand } from '../tex/tex.ts'
+import { detexify, toDisplay } from '../tex/display.ts'
+import { followsCommand } from '../tex/tex.ts'
 
 /** One person, and the forms of the name that lists, cite keys and comparisons need. Immutable, so that it is shared. */
 export class PersonName {
@@ -13,9 +13,9 @@ export class PersonName {
   readonly von: string
   readonly last: string
   readonly jr: string
+  #displayName: string | undefined
   #firstNames: readonly string[] | undefined
   #fuzzyName: string | undefined
-  #shownName: string | undefined
 
   constructor(originalName: string) {
     const { first, von, last, jr } = parseName(originalName)
@@ -41,21 +41,21 @@ export class PersonName {
     return join(this.fullLastName, ', ', this.first)
   }
 
-  /** `name` without TeX; braces remain. */
+  /** `name` as people read it, without TeX. */
   get displayName(): string {
-    return detexify(this.name)
+    return (this.#displayName ??= toDisplay(this.name).trim())
   }
 
-  /** `name` as lists show it: without TeX and braces. */
-  get shownName(): string {
-    return (this.#shownName ??= toDisplay(this.name).trim())
+  /** As one types the name: as it is shown, or `García Márquez, Gabriel` and `{Bosch GmbH}` where that reads otherwise. */
+  get typedName(): string {
+    const { first, last } = parseName(this.displayName)
+    const readsTheSame = first === toDisplay(this.first) && last === toDisplay(this.last)
+    return readsTheSame ? this.displayName : detexify(this.normalizedName)
   }
 
   /** `berg jan-willem` */
   get sortableName(): string {
-    return detexify(join(this.last, ' ', this.first))
-      .replace(/[{}]/g, '')
-      .toLowerCase()
+    return toDisplay(join(this.last, ' ', this.first)).toLowerCase()
   }
 
   /** `J.-W. van der Berg, Jr.` */
@@ -77,7 +77,7 @@ export class PersonName {
   /** The first part word by word, without TeX. */
   get firstNames(): readonly string[] {
     return (this.#firstNames ??= Object.freeze(
-      detexify(this.first)
+      toDisplay(this.first)
         .split(/[\s.]+/)
         .filter(Boolean),
     ))
@@ -85,7 +85,7 @@ export class PersonName {
 
   /** `vanderberg`: von and last part by their letters and digits, by which people are compared. */
   get fuzzyName(): string {
-    return (this.#fuzzyName ??= detexify(this.von + this.last)
+    return (this.#fuzzyName ??= toDisplay(this.von + this.last)
       .replace(/[^\p{L}\p{N}]+/gu, '')
       .toLowerCase())
   }

@@ -264,7 +264,7 @@ export interface GroupNode {
   id: string
   kind: GroupKind
   name: string
-  /** An author's name with the braces that keep it in one piece, where it has any: renaming starts from it. */
+  /** An author's name as it has to be typed, where that differs, `{Bosch GmbH}`: renaming starts from it. */
   storedName?: string
   count: number
   parentId?: string

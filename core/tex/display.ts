@@ -1,64 +1,171 @@
-// Field text as people read it: TeX converted, and the braces gone that only protect letters from BibTeX.
+// TeX as people read it. `toDisplay` gives what TeX prints: it is what is shown, sorted and compared. `detexify` reads only
+// letters and signs, for text that stays TeX. Maths is typeset later: both leave it as it is.
 
-import { detexifyTypography, END_OF_MATHS, literalArgument, texify } from './tex.ts'
+import { CHANGE_OF_ARGUMENT, CHARACTER_OF_COMMAND, CHARACTER_OF_TEX } from './characters.ts'
+import { followsCommand, literalArgument, mathsIn, rewrite, texify, unescapeTexReserved } from './tex.ts'
+import type { Replacement } from './tex.ts'
 
-/** Commands that only set their text in another face: `\emph{Homo sapiens}`, `{\em Homo sapiens}`. */
-const FACE =
-  /\\(?:(?:emph|mbox|text(?:bf|it|md|normal|rm|sc|sf|sl|tt|up))\s*(?=\{)|(?:bf|em|it|rm|sc|sf|sl|tt)(?![a-zA-Z])\s*)/y
-
-/** Commands that print the address that they take. */
-const ADDRESS = /^\\(?:url|path|nolinkurl)\b/
-
-/** Braces in maths stay, since they group there: `{T}he $x_{12}$` → `The $x_{12}$`. */
-export function toDisplay(text: string): string {
-  return stripDisplayBraces(detexifyTypography(text))
-}
+/** `{T}he {\em B}--{\"O} of $x_{12}$` → `The B–Ö of $x_{12}$` */
+export const toDisplay = (text: string): string => (/[\\{}~]|--|``|''|[!?]`/.test(text) ? read(text, PRINTED) : text)
 
 /** The same once the text was saved: `’` and `ﬁ` come back from the file as `'` and `fi`. */
-export function asReopened(text: string): string {
-  return toDisplay(texify(text))
+export const asReopened = (text: string): string => toDisplay(texify(text))
+
+/** `{T}he {\em B}--{\"O} \& $x_{12}$` → `{T}he {\em B}--Ö & $x_{12}$` */
+export const detexify = (text: string): string => (/\\|\{!'\}/.test(text) ? read(text, LETTERS) : text)
+
+/** Markdown has its own use for escaped signs. */
+export const detexifyMarkdown = (text: string): string =>
+  /\\|\{!'\}/.test(text) ? read(text, LETTERS_IN_MARKDOWN) : text
+
+interface Reading {
+  /** Where something may have to be replaced. Most of what there is are characters as `texify` writes them. */
+  tokens: RegExp
+  /** What becomes of a brace before a command. */
+  brace: '{' | ''
+  /** What stands for a token that is no letter, no sign and no maths. */
+  otherwise: (source: string, start: number, token: string) => Replacement
 }
 
-export function stripDisplayBraces(text: string): string {
-  if (!text.includes('{') && !text.includes('}')) return text
-  let result = ''
-  let copied = 0
-  let endOfMaths = ''
-  const skip = (from: number, to: number) => {
-    result += text.slice(copied, from)
-    copied = to
-  }
-  for (let i = 0; i < text.length; i++) {
-    const code = text.charCodeAt(i)
-    if (endOfMaths) {
-      if (text.startsWith(endOfMaths, i)) {
-        i += endOfMaths.length - 1
-        endOfMaths = ''
-      } else if (code === 0x5c) i++ // an escaped `$` ends no maths
-    } else if (code === 0x7b || code === 0x7d) {
-      skip(i, i + 1)
-    } else if (code === 0x24 /* $ */ || code === 0x5c /* \ */) {
-      const opening = code === 0x24 && text[i + 1] !== '$' ? '$' : text.slice(i, i + 2)
-      endOfMaths = END_OF_MATHS.get(opening) ?? ''
-      FACE.lastIndex = i
-      const literal = endOfMaths ? undefined : literalArgument(text, i)
-      if (literal) {
-        const [from, to] = literal
-        if (ADDRESS.test(text.slice(i, from))) {
-          skip(i, from)
-          skip(to, to + 1)
-        } else if (text.startsWith('\\href', i)) skip(i, to + 1)
-        i = to
-      } else if (endOfMaths) {
-        i += opening.length - 1
-      } else if (opening === '\\{' || opening === '\\}') {
-        skip(i, i + 1)
-        i++ // the brace itself is text
-      } else if (FACE.test(text)) {
-        skip(i, FACE.lastIndex)
-        i = copied - 1
-      }
+const LETTERS: Reading = {
+  tokens: /\{!'\}|\{\\(?:[^{}]{1,15}\})?|\\(?:[a-zA-Z]+|[^])?|\$\$?/g,
+  brace: '{',
+  otherwise: literalWithSigns,
+}
+
+const LETTERS_IN_MARKDOWN: Reading = {
+  ...LETTERS,
+  tokens: /\{!'\}|\{\\(?:[a-zA-Z]+|["'`^~=.])|\\(?:[a-zA-Z]+|["'^](?=\S)|[`~=.](?=\{))/g,
+}
+
+const PRINTED: Reading = {
+  // An address that stands in the text keeps its `~` and `--`.
+  tokens:
+    /\{!'\}|\{\\[^{}]{1,15}\}|[{}]|\\(?:[a-zA-Z]+|[^])?|\$\$?|(?:~|---?)(?<!https?:\/\/[^\s{}]{0,200})|``|''|[!?]`/g,
+  brace: '',
+  otherwise: (source, start, token) => PRINTED_FOR_SIGNS.get(token) ?? printedCommand(source, start),
+}
+
+function read(source: string, { tokens, brace, otherwise }: Reading): string {
+  const endOfMaths = mathsIn(source)
+  return rewrite(source, tokens, (token, start) => {
+    if (token[0] === '{' && token.length > 1)
+      return bracedCharacter(source, start, token) ?? { text: brace, end: start + 1 }
+    const end = endOfMaths(start)
+    if (end) return { text: charactersInMaths(source.slice(start, end)), end }
+    return readCommand(source, start) ?? otherwise(source, start, token)
+  })
+}
+
+/** `{\"o}` or `{\"{o}}`, without its braces unless they hold the argument of a command. */
+function bracedCharacter(source: string, start: number, token: string): Replacement {
+  if (followsCommand(source, start)) return undefined
+  const printed = CHARACTER_OF_TEX.get(token) ?? readCommand(source, start + 1)
+  if (typeof printed !== 'object') return printed
+  return source[printed.end] === '}' ? { text: printed.text, end: printed.end + 1 } : undefined
+}
+
+/** Only those that `texify` writes there: other commands may mean something else in maths. */
+const charactersInMaths = (maths: string): string =>
+  maths.replace(/(?<!\\[a-zA-Z]*)\{\\[^{}]+\}/g, tex => CHARACTER_OF_TEX.get(tex) ?? tex)
+
+// ---- Commands
+
+/** What a command prints, and where it ends with all that belongs to it. */
+interface Printed {
+  text: string
+  end: number
+}
+
+/** Blanks after a command made of letters, or after an accent, belong to it. */
+const COMMAND = /\\(?:([a-zA-Z]+|["'`^~=.])[ \t]*|([^]))/y
+const MOST_ACCENTS = 3
+const LONGEST_ARGUMENT = 40
+
+/** Reads letters and signs in every spelling: `\"o`, `\"{o}`, `\o{}`, `\'{\i}`. Nothing for other commands. */
+function readCommand(source: string, start: number, accents = 0): Printed | undefined {
+  COMMAND.lastIndex = start
+  const [whole = '', word, sign = ''] = COMMAND.exec(source) ?? []
+  const name = word ?? sign
+  const end = start + whole.length
+  const character = CHARACTER_OF_COMMAND.get(name)
+  if (character !== undefined) return { text: character, end: word && source.startsWith('{}', end) ? end + 2 : end }
+  const change = CHANGE_OF_ARGUMENT.get(name)
+  const argument = change && accents < MOST_ACCENTS ? readArgument(source, end, accents) : undefined
+  const text = argument && change!(argument.text)
+  return text === undefined ? undefined : { text, end: argument!.end }
+}
+
+/** A letter, a command or what stands in braces. */
+function readArgument(source: string, start: number, accents: number): Printed | undefined {
+  if (source[start] === '\\') return readCommand(source, start, accents + 1)
+  if (source[start] !== '{') return { text: source.slice(start, start + 1), end: start + 1 }
+  let text = ''
+  let depth = 1
+  for (let i = start + 1; i < start + LONGEST_ARGUMENT;) {
+    const character = source.charAt(i)
+    if (character === '\\') {
+      const printed = readCommand(source, i, accents + 1)
+      if (!printed) return undefined
+      text += printed.text
+      i = printed.end
+      continue
     }
+    i++
+    if (character === '{') depth++
+    else if (character !== '}') text += character
+    else if (--depth === 0) return { text: text.trim(), end: i }
   }
-  return result + text.slice(copied)
+  return undefined
+}
+
+/** An address or a key as typed, but for the backslashes that TeX wants before signs. */
+function literalWithSigns(source: string, start: number): Replacement {
+  const literal = literalArgument(source, start)
+  if (!literal) return undefined
+  const { from, to } = literal
+  return { text: source.slice(start, from) + unescapeTexReserved(source.slice(from, to)), end: to }
+}
+
+/** What is printed for signs that TeX has its own use for. */
+const PRINTED_FOR_SIGNS = new Map([
+  ['{', ''],
+  ['}', ''],
+  ['\\{', '{'],
+  ['\\}', '}'],
+  ['\\\\', ' '],
+  ['~', ' '],
+  ['--', '–'],
+  ['---', '—'],
+  ['``', '“'],
+  ["''", '”'],
+  ['!`', '¡'],
+  ['?`', '¿'],
+])
+
+/** What is printed for arguments that work only as typed. Keys stay with their commands. */
+const PRINTED_FOR_LITERAL = new Map<string, (argument: string) => string>([
+  ['url', address => address],
+  ['path', address => address],
+  ['nolinkurl', address => address],
+  ['href', () => ''],
+  ['foreignlanguage', () => ''],
+  ['textcolor', () => ''],
+  ['ensuremath', maths => `$${maths}$`],
+])
+
+/** Commands that only change how text looks. Those that are not known and take an argument most often do the same. */
+const LOOKS =
+  /\\(?:(?:emph|mbox|text(?:bf|it|md|normal|rm|sc|sf|sl|tt|up)|bf|em|it|rm|sc|sf|sl|tt)(?![a-zA-Z])\s*|[a-zA-Z]+\*?(?=\{[^}]))/y
+
+function printedCommand(source: string, start: number): Replacement {
+  const literal = literalArgument(source, start)
+  if (literal) {
+    const { command, from, to } = literal
+    const printed = PRINTED_FOR_LITERAL.get(command)
+    const argument = unescapeTexReserved(source.slice(from, to))
+    return { text: printed ? printed(argument) : source.slice(start, from) + argument + '}', end: to + 1 }
+  }
+  LOOKS.lastIndex = start
+  return LOOKS.test(source) ? { text: '', end: LOOKS.lastIndex } : undefined
 }

@@ -1,5 +1,6 @@
 import { describe, expect, test } from 'vitest'
-import { balanceBraces, detexify, texify } from './tex.ts'
+import { detexify } from './display.ts'
+import { balanceBraces, texify } from './tex.ts'
 
 describe('texify', () => {
   test.each([

@@ -8,6 +8,7 @@ import { toDisplay } from '#core/tex/display.ts'
 import { cslBibliography, cslCitation, type CitationOptions } from '../render/citations.ts'
 import { listStyles } from '../services/userStyles.ts'
 import type { Shell } from '../shell.ts'
+import { fieldDisplayValue } from '../store/fields.ts'
 import { fieldText } from '../store/noteFields.ts'
 import { saveLibrary } from './entries.ts'
 import type { ScriptRun } from './scriptRuns.ts'
@@ -58,13 +59,14 @@ export function scriptCalls(shell: Shell, run: ScriptRun) {
     citeKey: (at: EntryAt) => itemAt(at).citeKey,
     type: (at: EntryAt) => itemAt(at).type,
     field: (at: EntryAt, name: string, inherit: boolean) => fieldText(itemAt(at), name, inherit),
-    displayField: (at: EntryAt, name: string, inherit: boolean) => toDisplay(fieldText(itemAt(at), name, inherit)),
+    displayField: (at: EntryAt, name: string, inherit: boolean) =>
+      fieldDisplayValue(name, fieldText(itemAt(at), name, inherit)),
     fieldNames: (at: EntryAt) => itemAt(at).fieldNames(),
     fields: (at: EntryAt) => fields(itemAt(at)),
     authors(at: EntryAt, field: string, inherit: boolean) {
       const item = itemAt(at)
       const people = sharedTypeManager.isPersonField(field) ? item.peopleForField(field, inherit) : []
-      return people.map(({ shownName, first, von, last, jr }) => ({ displayName: shownName, first, von, last, jr }))
+      return people.map(({ displayName, first, von, last, jr }) => ({ displayName, first, von, last, jr }))
     },
     attachments: ([documentId, itemId]: EntryAt) =>
       store

@@ -3,7 +3,7 @@
 
 import { Marked } from 'marked'
 import sanitizeHtml, { type IOptions } from 'sanitize-html'
-import { detexifyMarkdown } from '#core/tex/tex.ts'
+import { detexifyMarkdown } from '#core/tex/display.ts'
 import { escapeHtml } from './html.ts'
 
 // ---- Cite commands

@@ -358,8 +358,8 @@ export function renameAuthor(
   // `Gabriel García Márquez`, as lists show him, doesn't tell where the last name begins.
   const shown = comparedName(oldName)
   const isPerson = (written: string) => {
-    const { normalizedName, name } = makeAuthor(written)
-    return comparedName(normalizedName) === person || comparedName(name) === shown
+    const { normalizedName, displayName } = makeAuthor(written)
+    return comparedName(normalizedName) === person || displayName === shown
   }
   const replacement = newName.trim()
   let changed = 0

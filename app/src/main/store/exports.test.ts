@@ -46,6 +46,15 @@ ER  -
   )
 })
 
+test('what the file wraps is one line, and addresses and formulas stay whole', () => {
+  const text = `@misc{a, title={Long $x_{12}$\n\t{T}itle}, url={http://x.org/~a\\_b--c}, abstract={One\n\nTwo}}`
+  const document = createState(parse(text), 'doc-1')
+  const lines = ['TI  - Long $x_{12}$ Title', 'UR  - http://x.org/~a_b--c', 'AB  - One Two']
+  expect(exportText(document, 'ris').split('\n')).toEqual(expect.arrayContaining(lines))
+  const body = '{{#each entries}}{{title}}|{{field "abstract"}}{{/each}}'
+  expect(renderExportTemplate(document, body)).toBe('Long $x_{12}$ Title|One\n\nTwo')
+})
+
 test('CSV quotes what would break a row', () => {
   const [header, first] = exportText(state(), 'csv').split('\n')
   expect(header).toBe('Cite Key,Type,Authors,Title,Year,Journal,Volume,Pages,Publisher,DOI')

@@ -9,26 +9,20 @@ import { sharedTypeManager } from '#core/model/types.ts'
 import { macrosIn, type MacroDefinition } from '#core/model/values.ts'
 import type { ExportFormat } from '#core/shared/contract.ts'
 import { splitNameList } from '#core/names/person.ts'
-import { stripDisplayBraces, toDisplay } from '#core/tex/display.ts'
-import { detexify } from '#core/tex/tex.ts'
-import { textOf } from './fields.ts'
+import { toDisplay } from '#core/tex/display.ts'
+import { otherForm, shownText, textOf } from './fields.ts'
 import { compileTemplate } from '../render/panels.ts'
 import { serializeDocument } from './saving.ts'
 import { fileTier, type DocumentState } from './state.ts'
 
-const shown = (text: string): string => toDisplay(text).replace(/[{}]/g, '').trim()
-
-/** A field as exports show it: inherited if need be, without TeX and without any brace. */
-const disp = (item: BibItem, field: string): string => shown(textOf(item, field))
-
 /** Tables and other bibliography programs take ranges as they are stored: `12--34`. */
-const pagesOf = (item: BibItem): string => stripDisplayBraces(detexify(textOf(item, 'Pages'))).trim()
+const pagesOf = (item: BibItem): string => shownText(item, 'Pages').replaceAll('–', '--')
 
 const either = (item: BibItem, ...fields: string[]): string =>
-  fields.map(field => disp(item, field)).find(Boolean) ?? ''
+  fields.map(field => shownText(item, field)).find(Boolean) ?? ''
 
 const authorList = (item: BibItem, field = 'Author'): string[] =>
-  splitNameList(textOf(item, field)).map(shown).filter(Boolean)
+  splitNameList(textOf(item, field)).map(toDisplay).filter(Boolean)
 
 // ---- Templates
 
@@ -50,7 +44,9 @@ export interface TemplateEntry {
 function templateEntry(item: BibItem): TemplateEntry {
   const fields = Object.create(null) as Record<string, string>
   for (const name of item.fieldNames()) {
-    const value = TMRL_FILE_RE.test(name) ? '' : disp(item, name)
+    if (TMRL_FILE_RE.test(name)) continue
+    // Notes and abstracts keep their lines.
+    const value = otherForm(name) ? toDisplay(textOf(item, name)).trim() : shownText(item, name)
     if (value) fields[name] = value
   }
   const authors = authorList(item)
@@ -60,12 +56,12 @@ function templateEntry(item: BibItem): TemplateEntry {
     fields,
     authors,
     authorsText: authors.join(', '),
-    title: disp(item, 'Title'),
-    year: disp(item, 'Year'),
+    title: shownText(item, 'Title'),
+    year: shownText(item, 'Year'),
     venue: either(item, 'Journal', 'Booktitle'),
-    volume: disp(item, 'Volume'),
-    pages: disp(item, 'Pages'),
-    doi: withoutResolver(disp(item, 'Doi')), // templates put the resolver in front
+    volume: shownText(item, 'Volume'),
+    pages: shownText(item, 'Pages'),
+    doi: withoutResolver(shownText(item, 'Doi')), // templates put the resolver in front
   }
 }
 
@@ -137,19 +133,19 @@ export function exportRis(items: readonly BibItem[]): string {
       ['TY', (Object.hasOwn(RIS_TYPE, item.type) && RIS_TYPE[item.type]) || 'GEN'],
       ...authorList(item).map((name): [string, string] => ['AU', name]),
       ...authorList(item, 'Editor').map((name): [string, string] => ['A2', name]),
-      ['TI', disp(item, 'Title')],
+      ['TI', shownText(item, 'Title')],
       ['T2', either(item, 'Journal', 'Booktitle')],
-      ['PY', disp(item, 'Year')],
-      ['VL', disp(item, 'Volume')],
-      ['IS', disp(item, 'Number')],
+      ['PY', shownText(item, 'Year')],
+      ['VL', shownText(item, 'Volume')],
+      ['IS', shownText(item, 'Number')],
       ...risPages(pagesOf(item)),
-      ['PB', disp(item, 'Publisher')],
-      ['CY', disp(item, 'Address')],
+      ['PB', shownText(item, 'Publisher')],
+      ['CY', shownText(item, 'Address')],
       ['SN', either(item, 'Isbn', 'Issn')],
-      ['DO', disp(item, 'Doi')],
-      ['UR', disp(item, 'Url')],
-      ['AB', disp(item, 'Abstract')],
-      ...splitList(disp(item, 'Keywords')).map((keyword): [string, string] => ['KW', keyword]),
+      ['DO', shownText(item, 'Doi')],
+      ['UR', shownText(item, 'Url')],
+      ['AB', shownText(item, 'Abstract')],
+      ...splitList(shownText(item, 'Keywords')).map((keyword): [string, string] => ['KW', keyword]),
       ['ID', item.citeKey],
     ]
     return [...tags.filter(([, value]) => value).map(([tag, value]) => `${tag}  - ${value}`), 'ER  - ', '']
@@ -167,12 +163,12 @@ export function exportCsv(items: readonly BibItem[]): string {
       item.citeKey,
       item.type,
       authorList(item).join('; '),
-      disp(item, 'Title'),
-      disp(item, 'Year'),
+      shownText(item, 'Title'),
+      shownText(item, 'Year'),
       either(item, 'Journal', 'Booktitle'),
-      disp(item, 'Volume'),
+      shownText(item, 'Volume'),
       pagesOf(item),
-      ...['Publisher', 'Doi'].map(field => disp(item, field)),
+      ...['Publisher', 'Doi'].map(field => shownText(item, field)),
     ]
       .map(csvCell)
       .join(','),

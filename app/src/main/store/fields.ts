@@ -7,7 +7,10 @@ import { textInEither } from '#core/model/biblatex.ts'
 import type { BibItem } from '#core/model/item.ts'
 import { splitList } from '#core/model/lists.ts'
 import { fieldKey } from '#core/model/types.ts'
-import { setAttachment } from './entryFiles.ts'
+import { collapseWhitespace } from '#core/formats/sanitize.ts'
+import { toDisplay } from '#core/tex/display.ts'
+import { unescapeTexReserved } from '#core/tex/tex.ts'
+import { setAttachment, URL_FIELDS_LOCAL, URL_FIELDS_REMOTE } from './entryFiles.ts'
 import {
   ABSTRACT_COMPRESSED_FIELD,
   ABSTRACT_FIELD,
@@ -34,6 +37,17 @@ export function textOf(item: BibItem, field: string): string {
   const stored = textInEither(item, field, true)
   return otherForm(field) ? decodeReadable(stored) : stored
 }
+
+/** The text of a field as people read it. The TeX of an address is only in its signs: `~` and `--` belong to it. */
+export function fieldDisplayValue(field: string, text: string): string {
+  const key = fieldKey(field)
+  if (URL_FIELDS_LOCAL.has(key)) return text
+  return URL_FIELDS_REMOTE.has(key) ? unescapeTexReserved(text) : toDisplay(text)
+}
+
+/** A field as people read it, inherited if need be, in one line however the file wraps it. */
+export const shownText = (item: BibItem, field: string): string =>
+  collapseWhitespace(fieldDisplayValue(field, textOf(item, field)))
 
 /** Sets a field to plain text as it is given. An empty text removes the field. */
 export function writeField({ library }: DocumentState, item: BibItem, field: string, text: string): void {

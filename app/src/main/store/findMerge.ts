@@ -2,14 +2,13 @@
 import { runInNewContext } from 'node:vm'
 import { tmrlFileKey, TMRL_FILE_RE } from '#core/bibtex/attachment.ts'
 import { checkRoom } from '#core/bibtex/write.ts'
-import { collapseWhitespace } from '#core/formats/sanitize.ts'
 import { equivalenceKey, itemsEquivalent } from '#core/model/equivalence.ts'
 import type { BibItem } from '#core/model/item.ts'
 import { fieldKey, sharedTypeManager } from '#core/model/types.ts'
 import type { DuplicateGroup, FindReplaceRequest, FindReplaceResult } from '#core/shared/contract.ts'
-import { toDisplay } from '#core/tex/display.ts'
-import { balanceBraces, detexify, texify } from '#core/tex/tex.ts'
-import { keywordsOf, otherForm } from './fields.ts'
+import { detexify } from '#core/tex/display.ts'
+import { balanceBraces, texify } from '#core/tex/tex.ts'
+import { keywordsOf, otherForm, shownText } from './fields.ts'
 import { nextTmrlFileIndex, setAttachment } from './entryFiles.ts'
 import { membersOf } from './listing.ts'
 import { ABSTRACT_COMPRESSED_FIELD, COMPRESSED_FIELD, decodeReadable, encodeReadable } from './noteFields.ts'
@@ -187,7 +186,7 @@ function duplicateGroup(kind: DuplicateGroup['kind'], items: BibItem[]): Duplica
     return {
       id: item.id,
       citeKey: item.citeKey,
-      title: collapseWhitespace(toDisplay(item.stringValueOfField('Title', true))),
+      title: shownText(item, 'Title'),
     }
   })
   return { kind, entries }

@@ -12,7 +12,7 @@ import {
   type PublicationRow,
   type SortSpec,
 } from '#core/shared/contract.ts'
-import { toDisplay } from '#core/tex/display.ts'
+import { shownText } from './fields.ts'
 import { fieldIndex } from './fieldIndex.ts'
 import { itemPdfPaths } from './entryFiles.ts'
 import { categoriesOf, groupMembers, libraryGroupId, resolveParsedGroup } from './groups.ts'
@@ -268,7 +268,7 @@ export interface JournalRef {
 
 /** Where an entry appeared, as people read it; the journal is empty when nothing says it. */
 export const journalOf = (item: BibItem): JournalRef => ({
-  journal: toDisplay(item.stringValueOfField(blank(item, 'Journal') ? 'Booktitle' : 'Journal', true)).trim(),
+  journal: shownText(item, 'Journal') || shownText(item, 'Booktitle'),
   issn: item.stringValueOfField('Issn', true).trim(),
 })
 

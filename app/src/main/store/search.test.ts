@@ -58,5 +58,5 @@ test('an entry is found by what its fields, notes and abstract say, not by how t
   const pieces = itemSearchText(items[0]!).split(' \n ')
   expect(pieces.slice(0, 2)).toEqual(['Key1', 'misc'])
   expect(pieces.slice(-2)).toEqual(['a note', '50% of it'])
-  expect(pieces.slice(2, -2).sort()).toEqual(['Association', 'p', 'Österreich Bayes \\emph net'])
+  expect(pieces.slice(2, -2).sort()).toEqual(['Association', 'p', 'Österreich Bayes net'])
 })

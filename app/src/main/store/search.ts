@@ -4,7 +4,8 @@ import { DatabaseSync, type StatementSync } from 'node:sqlite'
 import { TMRL_FILE_RE } from '#core/bibtex/attachment.ts'
 import type { BibItem } from '#core/model/item.ts'
 import { toMatchQuery } from '#core/shared/searchQuery.ts'
-import { detexify } from '#core/tex/tex.ts'
+import { toDisplay } from '#core/tex/display.ts'
+import { fieldDisplayValue } from './fields.ts'
 import {
   ABSTRACT_COMPRESSED_FIELD,
   ABSTRACT_FIELD,
@@ -24,17 +25,13 @@ const DECODED = new Set(
   [ANNOTATION_FIELD, COMPRESSED_FIELD, ABSTRACT_FIELD, ABSTRACT_COMPRESSED_FIELD].map(name => name.toLowerCase()),
 )
 
-/** Braces that protect letters, as in `{B}ayesian`, would make two words of one; those of a command's argument part two. */
-const wordsOf = (text: string): string =>
-  detexify(text).replace(/(\\[a-z]+\*?|\})\{|[{}]/gi, (_, before?: string) => (before ? `${before} ` : ''))
-
 /** All that an entry can be found by: its own fields, without those that it inherits. */
 export function itemSearchText(item: BibItem): string {
   const pieces = [item.citeKey, item.type]
   for (const name of item.fieldNames())
     if (!DECODED.has(name.toLowerCase()) && !TMRL_FILE_RE.test(name))
-      pieces.push(wordsOf(item.stringValueOfField(name)))
-  for (const text of [readAnnotation(item), readAbstract(item, false)]) if (text) pieces.push(wordsOf(text))
+      pieces.push(fieldDisplayValue(name, item.stringValueOfField(name)))
+  for (const text of [readAnnotation(item), readAbstract(item, false)]) if (text) pieces.push(toDisplay(text))
   return pieces.join(' \n ')
 }
 

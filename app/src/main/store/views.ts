@@ -4,16 +4,14 @@ import { TMRL_FILE_RE } from '#core/bibtex/attachment.ts'
 import { complexValueToBibTeX } from '#core/model/values.ts'
 import { COLOR_FIELD, colorFieldToHex } from '#core/model/colors.ts'
 import type { BibItem } from '#core/model/item.ts'
-import { collapseWhitespace } from '#core/formats/sanitize.ts'
 import { fieldKindOf } from '#core/model/fieldKind.ts'
 import { fieldKey, sharedTypeManager } from '#core/model/types.ts'
 import type { EditOutcome, FieldView, ItemDetail, PublicationRow } from '#core/shared/contract.ts'
 import { resolveActivePanelBody } from '#core/shared/panels.ts'
 import { splitKeywords } from '#core/groups/groups.ts'
-import { toDisplay } from '#core/tex/display.ts'
 import { cslItemOf } from './cslItem.ts'
-import { textOf } from './fields.ts'
-import { itemFiles, URL_FIELDS_LOCAL, URL_FIELDS_REMOTE } from './entryFiles.ts'
+import { fieldDisplayValue, shownText } from './fields.ts'
+import { itemFiles } from './entryFiles.ts'
 import { linkedFiles } from './linkedFiles.ts'
 import { escapeHtml } from '../render/html.ts'
 import { renderBibliography, renderCite } from '../render/citations.ts'
@@ -31,8 +29,6 @@ import { renderPanels } from '../render/panels.ts'
 import { t } from '../texts.ts'
 import { itemForCiteKey, perEntry, type DocumentState, type StoreContext } from './state.ts'
 
-/** In one line, however the file wraps it. */
-const shown = (item: BibItem, field: string): string => collapseWhitespace(toDisplay(textOf(item, field)))
 const stored = (item: BibItem, field: string): string => item.stringValueOfField(field, true).trim()
 
 // ---- Rows
@@ -41,7 +37,7 @@ const stored = (item: BibItem, field: string): string => item.stringValueOfField
 export function formatAuthorsDisplay(item: BibItem): string {
   const own = item.parsedAuthorField('Author', true)
   const { authors, hasOthers } = own.authors.length ? own : item.parsedAuthorField('Editor', true)
-  const names = authors.map(person => person.shownName)
+  const names = authors.map(person => person.displayName)
   const last = names.pop()
   const line = names.length ? `${names.join(', ')} and ${last}` : (last ?? '')
   return hasOthers ? `${line} et al.`.trim() : line
@@ -67,8 +63,8 @@ export function toPublicationRow(item: BibItem): PublicationRow {
     citeKey: item.citeKey,
     type: item.type,
     authorsDisplay: formatAuthorsDisplay(item),
-    title: shown(item, 'Title'),
-    year: textOf(item, 'Year'),
+    title: shownText(item, 'Title'),
+    year: shownText(item, 'Year'),
     hasKeywords: item.stringValueOfField('Keywords').trim() !== '',
     hasAnnotation: readAnnotation(item).trim() !== '',
     attachmentCount: attachmentCountOf(item),
@@ -89,18 +85,12 @@ export function publicationRow(state: DocumentState, item: BibItem, extraFields:
   const fields = extraFields.join('\n')
   if (!last.row || last.fields !== fields) {
     last.fields = fields
-    last.row = { ...row, extra: Object.fromEntries(extraFields.map(field => [field, shown(item, field)])) }
+    last.row = { ...row, extra: Object.fromEntries(extraFields.map(field => [field, shownText(item, field)])) }
   }
   return last.row
 }
 
 // ---- Detail
-
-/** Links are shown as they are stored. */
-function fieldDisplayValue(name: string, text: string): string {
-  const key = name.toLowerCase()
-  return URL_FIELDS_LOCAL.has(key) || URL_FIELDS_REMOTE.has(key) ? text : toDisplay(text)
-}
 
 /** The entry's own value as an editor shows it: a macro by its name. */
 function rawFieldText(item: BibItem, name: string): string {
@@ -151,10 +141,10 @@ function fieldViews(item: BibItem): FieldView[] {
 
 /** The card of an entry; nothing when there is nothing to show on it. Its data attributes name what a click does. */
 export function buildPreviewHtml(item: BibItem, fileCount: number): string | undefined {
-  const title = shown(item, 'Title')
+  const title = shownText(item, 'Title')
   const authors = formatAuthorsDisplay(item)
-  const journal = shown(item, 'Journal') || shown(item, 'Booktitle')
-  const year = textOf(item, 'Year')
+  const journal = shownText(item, 'Journal') || shownText(item, 'Booktitle')
+  const year = shownText(item, 'Year')
   if (!title && !authors && !journal && !year) return undefined
 
   const element = (name: string, className: string, content: string) =>
@@ -162,7 +152,7 @@ export function buildPreviewHtml(item: BibItem, fileCount: number): string | und
   const venue = [
     journal && `<span class="tq-card__journal">${escapeHtml(journal)}</span>`,
     ...(['vol', 'pp'] as const).map(label => {
-      const text = label === 'vol' ? item.stringValueOfField('Volume', true) : shown(item, 'Pages')
+      const text = shownText(item, label === 'vol' ? 'Volume' : 'Pages')
       return text && `<span>${label}.&nbsp;${escapeHtml(text)}</span>`
     }),
     year && `<span class="tq-card__year">${escapeHtml(year)}</span>`,

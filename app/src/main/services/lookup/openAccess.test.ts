@@ -24,6 +24,7 @@ test.each([
 test.each([
   ['van der Berg, Jan And Roe, Ada', 'van der Berg'],
   ['Ada Roe and others', 'Roe'],
+  ['{Food and Agriculture Organization}', 'Food and Agriculture Organization'],
   ['', ''],
 ])('the first author of "%s" is %s', (authors, surname) => expect(firstAuthorSurname(authors)).toBe(surname))
 

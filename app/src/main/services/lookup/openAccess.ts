@@ -2,6 +2,8 @@
 // candidates, and how alike they are tells whether the PDF may be taken, must be looked at first, or belongs to another.
 
 import { plainDoi } from '#core/model/doi.ts'
+import { parseAuthorField } from '#core/names/person.ts'
+import { toDisplay } from '#core/tex/display.ts'
 import { child, listed, type XmlNode } from '../../store/xml.ts'
 import { politeGet, rateLimitError, UA } from '../net.ts'
 import { parseCrossref } from './crossref.ts'
@@ -44,9 +46,8 @@ export interface OaLookupDeps {
 
 /** The words of a title, whatever its TeX, accents and punctuation: `{\"U}ber $x$-rays` → `uber rays` */
 export const normalizeTitle = (text: string): string =>
-  text
-    .replace(/\$[^$]*\$|\\[A-Za-z]+/g, ' ')
-    .replace(/\\[^A-Za-z]|[{}]/g, '')
+  toDisplay(text)
+    .replace(/\$[^$]*\$/g, ' ')
     .normalize('NFKD')
     .replace(/[\u0300-\u036f]/g, '')
     .toLowerCase()
@@ -56,8 +57,8 @@ export const normalizeTitle = (text: string): string =>
 const titleTokens = (text: string): Set<string> => new Set(normalizeTitle(text).split(' ').filter(Boolean))
 
 export function firstAuthorSurname(authors: string): string {
-  const first = authors.split(/\sand\s/i, 1)[0]!.trim()
-  return first.includes(',') ? first.split(',', 1)[0]!.trim() : first.split(/\s+/).at(-1)!
+  const [first] = parseAuthorField(authors).authors
+  return first ? toDisplay(`${first.von} ${first.last}`).trim() : ''
 }
 
 export function scoreCandidate(

@@ -109,7 +109,7 @@ function inputOf(item: BibItem): OaInput {
     doi: plainDoi(item.stringValueOfField('Doi')) || (/^10\.\d/.test(address) ? address : (extractDoi(address) ?? '')),
     title: toDisplay(item.stringValueOfField('Title')).trim(),
     year: inherited('Year'),
-    authorLast: firstAuthorSurname(inherited('Author')),
+    authorLast: firstAuthorSurname(item.stringValueOfField('Author', true)),
   }
 }
 
