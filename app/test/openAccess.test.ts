@@ -28,14 +28,17 @@ let network: Network
 let program: Program
 let paper: Uint8Array
 let book: Uint8Array
+/** When the busy service says that it is. */
+let refused = Promise.resolve()
 beforeAll(async () => {
   paper = await pdfOf('A free paper')
   book = await pdfOf(...Array.from({ length: 300 }, (_, page) => `Page ${page + 1}`))
-  network = await standInForNetwork(url => {
+  network = await standInForNetwork(async url => {
     if (url.host === 'api.crossref.org') return JSON.stringify({ status: 'ok', message: { items: [seals] } })
     if (url.host === 'api.unpaywall.org') {
       const copy = COPIES[url.pathname.slice('/v2/'.length)]
-      if (!copy) return url.pathname.endsWith('busy') ? 503 : 404
+      if (url.pathname.endsWith('busy')) return refused.then(() => 503)
+      if (!copy) return 404
       return JSON.stringify({ is_oa: true, best_oa_location: place(null), oa_locations: [place(null), place(copy)] })
     }
     if (url.pathname === '/router') return { location: 'https://192.168.0.1/' }
@@ -113,10 +116,13 @@ test('a search goes on unseen when its panel is closed, and only one runs at a t
   const panel = page.getByRole('dialog', { name: 'Find Open-Access PDFs' })
   await page.locator('.tq-table__body').press('Control+a')
   await row('free').click({ button: 'right' })
+  const { promise, resolve } = Promise.withResolvers<void>()
+  refused = promise
   await page.getByRole('menuitem', { name: 'Find Open-Access PDF…' }).click()
   await panel.getByRole('button', { name: 'Close' }).click()
   await find(page)
   await page.getByText('A Find Open-Access PDFs run is already in progress.').waitFor()
+  resolve()
   await row('free').locator('.tq-td--icon svg').first().waitFor()
   expect(await panel.count()).toBe(0)
   await expect

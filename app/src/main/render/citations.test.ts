@@ -85,8 +85,20 @@ test('an entry that says nothing yet has no reference', async () => {
   const [empty] = library('@article{new, journal={J}}').values()
   expect(formatCitation(empty!, 'apa')).toBe('')
   expect(await formatReferences([empty!, works.get('a')!], 'vancouver')).toEqual([expect.stringContaining('1. Smith')])
-  for (const command of ['citep[see]', 'citet', 'citeauthor', 'fullcite'])
-    expect(renderCite(`\\${command}{new}`, () => ({ id: 'new', type: 'book' }), 'apa')).toBe(cited('new', 'new'))
+})
+
+test.each([
+  ['apa', 'new | new | new | new | (Smith & Doe, 2020) | Smith, J., & Doe, A. (2020).'],
+  ['vancouver', 'new | new | new | new | (1) | 1. Smith J, Doe A.'],
+])('a note calls it by its key, and it takes no number in %s', (style, start) => {
+  const cited = new Map([...library('@article{new, journal={J}}'), ...works])
+  const html = renderNotes(
+    '\\citep[see][p. 4]{new} | \\citet{new} | \\citeauthor[see]{new} | \\fullcite{new} | \\citep{new,a} | @references',
+    key => cited.has(key),
+    (command, keys) => renderCite(command, key => cited.get(key), style, false, keys),
+    keys => renderBibliography(keys, key => cited.get(key), style),
+  )
+  expect(htmlToPlain(html).slice(0, start.length)).toBe(start)
 })
 
 test('a numeric style counts through the list, however long', async () => {

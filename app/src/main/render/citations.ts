@@ -5,7 +5,7 @@ import { decodeHTML } from 'entities'
 import { find } from 'linkifyjs'
 import { escapeHtml } from './html.ts'
 import { parseCite, type CiteCommand } from './notes.ts'
-import { bibliography, citation, isOthers, saysSomething, typeset, type CslItem, type Format } from './csl.ts'
+import { bibliography, citable, citation, isOthers, typeset, type CslItem, type Format } from './csl.ts'
 
 export type CslResolver = (citeKey: string) => CslItem | undefined
 
@@ -62,20 +62,20 @@ export interface CitationOptions {
 
 /** One citation of the items in running text that cites them `among` others. */
 export function cslCitation(
-  cited: CslItem[],
+  items: CslItem[],
   styleId: string,
   options: CitationOptions = {},
-  among: CslItem[] = cited,
+  among: CslItem[] = items,
 ): string {
-  const items = cited.filter(saysSomething)
   const { allAuthors = false, prenote = '', postnote = '', format = 'text' } = options
   const mode = options.mode ?? (options.textual ? 'textual' : 'parenthetical')
-  if (!items.length) return ''
+  const cited = citable(items)
+  if (!cited.length) return ''
   if (mode === 'author') {
-    const text = withNotes(namesOf(items, allAuthors), prenote, postnote)
+    const text = withNotes(namesOf(cited, allAuthors), prenote, postnote)
     return format === 'html' ? escapeHtml(text) : text
   }
-  const paren = citation(items, styleId, format, among)
+  const paren = citation(cited, styleId, format, among)
   return mode === 'textual' ? toTextual(paren, prenote, postnote) : withParenNotes(paren, prenote, postnote)
 }
 
@@ -127,6 +127,7 @@ function formatInlineCitation(
     kind === 'full'
       ? inlineReferences(bibliography(items, styleId, 'html', among))
       : escapeHtml(cslCitation(items, styleId, { mode: kind, allAuthors, prenote, postnote }, among))
+  // An entry that says nothing yet is called by its key.
   const shown = html || escapeHtml(found.join(', '))
   return [`<span class="tq-icite" data-cite="${escapeHtml(found.join(','))}">${shown}</span>`, ...missing].join(' ')
 }

@@ -182,9 +182,9 @@ function printed(item: CslItem, id: string): CslItem {
   return record
 }
 
-/** A new entry says nothing yet, and all that styles would print of it is "(n.d.)". */
-export const saysSomething = ({ author, editor, title, issued }: CslItem): boolean =>
-  !!(author ?? editor ?? title ?? issued)
+/** The items without those that say nothing yet: a new entry's reference would be "(N.d.)." */
+export const citable = (items: readonly CslItem[]): CslItem[] =>
+  items.filter(({ author, editor, title, issued }) => author ?? editor ?? title ?? issued)
 
 /** By the text of the style: one that is registered anew gets a new engine. */
 const engines = new Map<string, { engine: Engine; works?: readonly CslItem[] | undefined }>()
@@ -234,25 +234,26 @@ export function bibliography(
   format: Format,
   among: readonly CslItem[] = items,
 ): string {
-  const include = items
-    .filter(saysSomething)
-    .map(item => ({ field: 'id' as const, value: String(among.indexOf(item)) }))
+  const works = citable(among)
+  const include = citable(items).map(item => ({ field: 'id' as const, value: String(works.indexOf(item)) }))
   if (!include.length) return ''
-  const engine = engineWith(among, styleText(styleId), format)
-  const [, some = []] = engine.makeBibliography(include.length < among.length ? { include } : undefined) || []
+  const engine = engineWith(works, styleText(styleId), format)
+  const [, some = []] = engine.makeBibliography(include.length < works.length ? { include } : undefined) || []
   return some.map(inOneLine).join('')
 }
 
-/** One citation of all the items, told apart `among` all works of the same text. */
-export const citation = (
+/** One citation of all the items, which are `citable`, told apart `among` all works of the same text. */
+export function citation(
   items: readonly CslItem[],
   styleId: string,
   format: Format,
-  among: readonly CslItem[] = items,
-): string =>
-  engineWith(among, styleText(styleId), format).makeCitationCluster(
-    items.map(item => ({ id: String(among.indexOf(item)), position: 0 })),
+  among: readonly CslItem[],
+): string {
+  const works = citable(among)
+  return engineWith(works, styleText(styleId), format).makeCitationCluster(
+    items.map(item => ({ id: String(works.indexOf(item)), position: 0 })),
   )
+}
 
 /** Fails when no references can be made with the text of a style. */
 export function tryStyle(style: string): void {
@@ -266,7 +267,7 @@ export function tryStyle(style: string): void {
  * steps: they would share the engine.
  */
 export function* references(items: CslItem[], styleId: string): Generator<string[]> {
-  const works = items.filter(saysSomething)
+  const works = citable(items)
   // All together: alone, each would be number 1, and no letters would tell apart an author's works of one year.
   const engine = engineWith(works, styleText(styleId), 'html', true)
   const page = Math.ceil(works.length / 100) // a step for each percent
