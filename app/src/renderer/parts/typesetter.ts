@@ -12,6 +12,7 @@ import '@mathjax/src/js/input/tex/noerrors/NoErrorsConfiguration.js'
 import '@mathjax/src/js/input/tex/noundefined/NoUndefinedConfiguration.js'
 import { mathjax } from '@mathjax/src/js/mathjax.js'
 import { SVG } from '@mathjax/src/js/output/svg.js'
+import { escapePrices } from './prices.ts'
 
 // Glyphs that few formulas need come in files of their own.
 const glyphs = import.meta.glob('/../../../node_modules/@mathjax/mathjax-newcm-font/mjs/svg/dynamic/*.js')
@@ -53,6 +54,9 @@ const DISPLAY: Delimiters = [
  * one element defines does not reach the next one.
  */
 export async function typeset(element: HTMLElement, singleLine = false): Promise<void> {
+  const texts = document.createTreeWalker(element, NodeFilter.SHOW_TEXT)
+  for (let text = texts.nextNode() as Text | null; text; text = texts.nextNode() as Text | null)
+    if (text.data.includes('$') && !text.parentElement?.closest('code, pre')) text.data = escapePrices(text.data)
   const math = mathjax.document(document, {
     InputJax: makeTex({
       // Without the packages that make links or load others: the text may come from anywhere.
