@@ -126,7 +126,16 @@ test('hits of every source are imported one after the other, and each is one ste
   await search('CrossRef', 'whales')
   await dialog.getByText('Ada Roe, Board of Whales and Seals · 2001 · Marine Letters · 10.1000/Whales<1>').waitFor()
 
-  await dialog.getByRole('button', { name: 'Close' }).click()
+  // The button that imported it is off now, and the keys still reach the dialog.
+  await dialog.getByRole('button', { name: 'Import', exact: true }).click()
+  await expect.poll(() => rows.count()).toBe(8)
+  await page.keyboard.press('Shift+Tab')
+  expect(await dialog.locator(':focus').textContent()).toBe('Search')
+  await page.keyboard.press('Enter')
+  await dialog.getByRole('button', { name: 'Import', exact: true }).click()
+  await expect.poll(() => rows.count()).toBe(9)
+  await page.keyboard.press('Escape')
+  await dialog.waitFor({ state: 'detached' })
   await page.keyboard.press('Control+s')
   await expect.poll(text).toContain('title = {1984}')
   for (const line of [
@@ -138,7 +147,7 @@ test('hits of every source are imported one after the other, and each is one ste
     'isbn = {014x}',
   ])
     expect(text()).toContain(line)
-  for (let left = 6; left > 0; left--) {
+  for (let left = 8; left > 0; left--) {
     await page.keyboard.press('Control+z')
     await expect.poll(() => rows.count()).toBe(left)
   }

@@ -1,6 +1,6 @@
 // The hosted service whose model the assistant speaks with.
 
-import { messageOf } from '#core/shared/messageOf.ts'
+import { reasonOf } from '#core/shared/messageOf.ts'
 import type { ModelAnswer, ModelRequest } from './agentTurn.ts'
 
 /** Fixed: nothing but the program's code says where the user's key is sent. */
@@ -23,8 +23,6 @@ export async function callAnthropic(request: ModelRequest, key: string): Promise
     const text = (await answer.text()).replaceAll(key, '…')
     return refused(`HTTP ${answer.status}: ${text.slice(0, ERROR_SHOWN)}`)
   } catch (failure) {
-    // What lies behind “fetch failed” says more.
-    const { cause } = failure as Error
-    return refused((cause instanceof Error && cause.message) || messageOf(failure))
+    return refused(reasonOf(failure))
   }
 }

@@ -86,11 +86,11 @@ test('a scan asks for 80 journals at most, and ends when nobody answers', async 
   expect(await scanForCovers(journals, index)).toEqual({ proposals: [], missing: 100, capped: true })
   expect(answer).toHaveBeenCalledTimes(80)
 
-  const silence = vi.fn(() => Promise.reject(new TypeError('fetch failed')))
+  const silence = vi.fn(() => Promise.reject(new TypeError('fetch failed', { cause: new Error('no such host') })))
   vi.stubGlobal('fetch', silence)
-  expect(await scanForCovers(journals, index)).toMatchObject({ missing: 100, error: 'fetch failed' })
+  expect(await scanForCovers(journals, index)).toMatchObject({ missing: 100, error: 'no such host' })
   expect(silence).toHaveBeenCalledTimes(3)
-  expect(await scanForCovers(journals.slice(0, 1), index)).toMatchObject({ missing: 1, error: 'fetch failed' })
+  expect(await scanForCovers(journals.slice(0, 1), index)).toMatchObject({ missing: 1, error: 'no such host' })
 })
 
 test.each([

@@ -3,6 +3,7 @@
 
 import { setTimeout as sleep } from 'node:timers/promises'
 import type { Bytes } from '#core/shared/contract.ts'
+import { reasonOf } from '#core/shared/messageOf.ts'
 
 export const UA = 'Quireworks (bibliography manager)'
 
@@ -72,7 +73,7 @@ export async function fetchWithTimeout<T>(
   try {
     return await read(await fetch(url, { ...init, signal }))
   } catch (failure) {
-    throw signal.aborted ? new Error(`No answer after ${ms / 1000} s`, { cause: failure }) : failure
+    throw new Error(signal.aborted ? `No answer after ${ms / 1000} s` : reasonOf(failure), { cause: failure })
   }
 }
 

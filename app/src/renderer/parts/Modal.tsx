@@ -66,14 +66,15 @@ export function Modal({
   /** The control that had the focus last, and its place among the others. */
   const held = useRef<{ control: HTMLElement; place: number }>(undefined)
 
-  // A control that is disabled, or goes away with its row, loses the focus and tells nobody.
+  // A control that is disabled, or goes away with its row, loses the focus and tells nobody; the disabled one does so a
+  // moment later.
   useEffect(() => {
-    const { activeElement, body } = document
-    if (!held.current || (activeElement !== body && activeElement !== dialog.current)) return
+    const isLost = () => document.activeElement?.matches('body, :disabled') ?? true
+    if (!held.current || (!isLost() && document.activeElement !== dialog.current)) return
     const { control, place } = held.current
     if (control.isConnected) control.focus()
     else (controls()[place] ?? controls().at(-1))?.focus()
-    if (document.activeElement === body) dialog.current!.focus()
+    if (isLost()) dialog.current!.focus()
   })
 
   async function close() {
@@ -92,10 +93,15 @@ export function Modal({
     // A key that is held presses a button once.
     if (event.key === 'Enter' && event.repeat && event.target instanceof HTMLButtonElement) event.preventDefault()
     if (event.key !== 'Tab') return
-    const [first, last] = [controls()[0], controls().at(-1)]
-    if (document.activeElement !== (event.shiftKey ? first : last)) return
+    const all = controls()
+    const [edge, opposite] = event.shiftKey ? [all[0], all.at(-1)] : [all.at(-1), all[0]]
+    // With the focus on its frame, the dialog goes on from the control that lost it.
+    const lostAt = (held.current?.place ?? 0) - (event.shiftKey ? 1 : 0)
+    const { activeElement } = document
+    const next = activeElement === dialog.current ? all.at(lostAt % all.length) : activeElement === edge && opposite
+    if (!next) return
     event.preventDefault()
-    ;(event.shiftKey ? last : first)?.focus()
+    next.focus()
   }
 
   return (

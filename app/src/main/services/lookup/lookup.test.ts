@@ -144,6 +144,6 @@ test('a look-up asks for the bare identifier, and for none not at all', async ()
     'query?id_list=1109.1549&max_results=1',
     '10.1000%2Fgone',
   ])
-  vi.stubGlobal('fetch', () => Promise.reject(new TypeError('fetch failed')))
-  await expect(searchDoi('10.1000/x')).rejects.toBeInstanceOf(NoAnswer)
+  vi.stubGlobal('fetch', () => Promise.reject(new TypeError('fetch failed', { cause: new Error('no such host') })))
+  await expect(searchDoi('10.1000/x')).rejects.toEqual(new NoAnswer('no such host'))
 })

@@ -2,7 +2,7 @@
 
 import { plainDoi } from '#core/model/doi.ts'
 import type { OnlineResult, OnlineSource } from '#core/shared/contract.ts'
-import { messageOf } from '#core/shared/messageOf.ts'
+import { reasonOf } from '#core/shared/messageOf.ts'
 import { child, listed, xmlText } from '../../store/xml.ts'
 import { UA } from '../net.ts'
 import { parseArxiv } from './arxiv.ts'
@@ -100,7 +100,7 @@ async function request(name: string, url: string, signal: AbortSignal): Promise<
   const { ok, status, text } = await fetch(url, { headers: { 'User-Agent': UA }, signal })
     .then(async answer => ({ ok: answer.ok, status: answer.status, text: await answer.text() }))
     .catch((failure: unknown) => {
-      throw new NoAnswer(signal.aborted ? `${name}: no answer after ${LIMIT_MS / 1000} s` : messageOf(failure))
+      throw new NoAnswer(signal.aborted ? `${name}: no answer after ${LIMIT_MS / 1000} s` : reasonOf(failure))
     })
   if (!ok) throw new Error(`${name} HTTP ${status}`)
   return text

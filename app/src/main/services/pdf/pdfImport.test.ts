@@ -61,10 +61,11 @@ test('an identifier behind the first page counts only for the work that the firs
       'citing.pdf': ['Something else', 'We follow doi:10.1000/known'],
       'new.pdf': ['Über die Eﬃzienz', '10.1000/new'],
       'citing new.pdf': ['Something else', '10.1000/other'],
+      'preprint.pdf': ['arXiv:1109.1549', 'We follow doi:10.1000/known'],
     },
-    { '10.1000/new': 'Uber die Effizienz', '10.1000/other': 'Other' },
+    { '10.1000/new': 'Uber die Effizienz', '10.1000/other': 'Other', '1109.1549': 'Preprint' },
   )
-  expect(attached).toEqual(['known own.pdf', 'new:10.1000/new new.pdf'])
+  expect(attached).toEqual(['known own.pdf', 'new:10.1000/new new.pdf', 'new:1109.1549 preprint.pdf'])
   expect(review).toEqual(['citing.pdf', 'citing new.pdf'])
 })
 

@@ -25,21 +25,18 @@ export interface SmartImportDeps {
   open: () => boolean
 }
 
-/** What tells a work, and how to find it in a text; the first kind found decides. */
+/** What tells a work, and how to find it in a text; the first kind that tells of the PDF itself decides. */
 const IDENTIFIERS = { doi: extractDoi, arxivId: extractArxivId }
 type Kind = keyof typeof IDENTIFIERS
+const KINDS = Object.keys(IDENTIFIERS) as Kind[]
 
 /** So many questions in a row that nobody answered are enough. */
 const SILENCES = 2
 
 /** On the first page an identifier is the work's own; further on it may be that of a cited work. */
-function identify([first = '', ...others]: string[]): { kind: Kind; id: string; sure: boolean } | undefined {
-  for (const kind of Object.keys(IDENTIFIERS) as Kind[]) {
-    const own = IDENTIFIERS[kind](first)
-    const id = own ?? IDENTIFIERS[kind](others.join('\n'))
-    if (id) return { kind, id, sure: own !== undefined }
-  }
-  return undefined
+function identify(kind: Kind, [first = '', ...others]: string[]): { id: string | undefined; sure: boolean } {
+  const own = IDENTIFIERS[kind](first)
+  return { id: own ?? IDENTIFIERS[kind](others.join('\n')), sure: own !== undefined }
 }
 
 const lettersAndDigits = (text: string): string =>
@@ -77,24 +74,28 @@ export async function importPdfsSmart(
 
   async function place(path: string): Promise<'created' | 'linked' | 'review'> {
     const pages = await deps.pages(path)
-    const found = identify(pages)
-    if (!found) return 'review'
-    const { kind, id, sure } = found
-    const isOf = (title: string) => sure || holdsTitle(pages[0]!, title)
+    for (const kind of KINDS) {
+      const { id, sure } = identify(kind, pages)
+      if (!id) continue
+      const isOf = (title: string) => sure || holdsTitle(pages[0]!, title)
 
-    const existing = deps.findExisting(kind, id)
-    if (existing !== undefined) {
-      if (!isOf(deps.titleOf(existing))) return 'review'
-      if (!deps.attachmentNames(existing).includes(baseOf(path))) deps.addAttachment(existing, path)
-      addedIds.push(existing)
-      return 'linked'
+      const existing = deps.findExisting(kind, id)
+      if (existing !== undefined) {
+        if (!isOf(deps.titleOf(existing))) continue
+        if (!deps.attachmentNames(existing).includes(baseOf(path))) deps.addAttachment(existing, path)
+        addedIds.push(existing)
+        return 'linked'
+      }
+      const hit = await lookUp(kind, id)
+      if (!hit) return 'review'
+      if (!isOf(hit.title)) continue
+      const created = deps.importEntry(hit.entryType, hit.fields)
+      if (created === undefined) return 'review'
+      addedIds.push(created)
+      deps.addAttachment(created, path)
+      return 'created'
     }
-    const hit = await lookUp(kind, id)
-    const created = hit && isOf(hit.title) ? deps.importEntry(hit.entryType, hit.fields) : undefined
-    if (created === undefined) return 'review'
-    addedIds.push(created)
-    deps.addAttachment(created, path)
-    return 'created'
+    return 'review'
   }
 
   for (const path of paths) {

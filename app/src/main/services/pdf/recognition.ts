@@ -36,9 +36,10 @@ const resultOf = ({ replaced, failed, pages }: Outcome): Pick<OcrEntryResult, 's
 /** One result for each entry that is still there. */
 export async function ocrScannedPdfs(
   { store, desktop, indexing }: Shell,
-  { documentId, itemIds, lang = 'eng' }: { documentId: string; itemIds: string[]; lang?: string },
+  { documentId, itemIds, lang: wanted }: { documentId: string; itemIds: string[]; lang?: string },
   onProgress: (progress: OcrProgress) => void,
 ): Promise<{ results: OcrEntryResult[] }> {
+  const lang = wanted || 'eng'
   const results: OcrEntryResult[] = []
   const thread = new WorkerThread<RecognitionTask, boolean, RecognitionProgress>(
     new URL('recognitionThread.ts', import.meta.url),
