@@ -11,6 +11,9 @@ import { sharedMemory, SharedText } from './sharedText.ts'
 const MOST_MEMORY = 2 ** 30
 const LOOK_EVERY_MS = 50
 
+/** How many characters a script may print, and how many it may return: a window has to show them. */
+export const MOST_SHOWN = 2 ** 25
+
 export class Sandbox {
   readonly #calls: object
   readonly #worker: Worker
@@ -101,6 +104,7 @@ export class Sandbox {
 
 /** A script can change how its context writes JSON. */
 function endOf(text: string): ScriptEnd {
+  if (text.length > MOST_SHOWN) return { error: 'The result is too long.' }
   try {
     const { result, error, stack } = JSON.parse(text) as ScriptEnd
     return { result, ...(error !== undefined && { error: String(error), stack: String(stack) }) }

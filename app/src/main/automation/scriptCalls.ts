@@ -152,7 +152,7 @@ export function scriptCalls(shell: Shell, run: ScriptRun) {
     fetch: (url: string, options: FetchOptions) => run.fetch(url, options),
     addHook: () => run.addHook(),
     removeHook: (id: number) => run.removeHook(id),
-    log: (line: string) => void run.output.push(line),
+    log: (line: string) => run.print(line),
   }
 }
 

@@ -96,6 +96,8 @@ test.each([
   ['return [doc.entries()[0], undefined, 2n]', { result: [{ citeKey: 'a' }, null, '2'] }],
   ['const list = []; list.push(list); return list', { result: '' }],
   ['return () => 1', { output: [] }],
+  ['for (;;) console.log("x".repeat(1e7))', { error: { message: 'The script has printed too much.', line: 1 } }],
+  ['return "x".repeat(4e7)', { error: { message: 'The result is too long.' } }],
   ['1\nconst x = ;', { error: { message: "Unexpected token ';'", line: 2 } }],
   ['1\n\n  doc.entries()[0].setCiteKey("a,b")', { error: { message: "“a,b” can't be a cite key.", line: 3 } }],
   ['throw "No."', { error: { message: 'No.' } }],

@@ -6,7 +6,7 @@ import { afterChange } from '../changes.ts'
 import type { Handlers } from '../handlers.ts'
 import type { Shell } from '../shell.ts'
 import { t } from '../texts.ts'
-import { Sandbox } from './sandbox.ts'
+import { MOST_SHOWN, Sandbox } from './sandbox.ts'
 import { scriptCalls } from './scriptCalls.ts'
 import type { ScriptEnd } from './scriptObjects.ts'
 import { syncFetch, type FetchOptions, type ScriptFetchReply } from './syncFetch.ts'
@@ -40,6 +40,7 @@ export class ScriptRun {
   /** The documents of the undo groups that the script has open, innermost last. */
   readonly #groups: string[] = []
   #mayFetch: boolean | undefined
+  #printed = 0
 
   constructor(shell: Shell, documentId: string) {
     this.#shell = shell
@@ -52,6 +53,7 @@ export class ScriptRun {
   step(label: string, body: () => ScriptEnd): ScriptEnd {
     const { store } = this.#shell
     this.changed.clear()
+    this.#printed = 0
     const end = store.runInUndoGroup(this.documentId, label, () => {
       try {
         return body()
@@ -71,6 +73,12 @@ export class ScriptRun {
   endGroup(): void {
     const documentId = this.#groups.pop()
     if (documentId !== undefined) this.#shell.store.endUndoGroup(documentId)
+  }
+
+  print(line: string): void {
+    this.#printed += line.length + 1
+    if (this.#printed > MOST_SHOWN) throw new Error('The script has printed too much.')
+    this.output.push(line)
   }
 
   addHook(): number {

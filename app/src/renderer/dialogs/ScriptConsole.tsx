@@ -71,13 +71,30 @@ function Output({ output = [], result, error, errorLine: line }: Partial<ScriptR
     return <span className="tq-hint">{t('scripting.ranNoOutput')}</span>
   return (
     <>
-      {output.map((text, index) => (
-        <div key={index}>{text}</div>
-      ))}
-      {result !== undefined && <div>⇒ {result}</div>}
+      {output.length > 0 && <Lines text={output.join('\n')} />}
+      {result !== undefined && <Lines text={`⇒ ${result}`} />}
       {error !== undefined && (
         <div className="tq-error">{line === undefined ? error : t('scripting.errorAt', { line, error })}</div>
       )}
     </>
+  )
+}
+
+const LINES_IN_BLOCK = 500
+
+/** A script may print a million lines: they are drawn in blocks, and those out of sight not at all. */
+function Lines({ text }: { text: string }) {
+  const lines = text.split('\n')
+  const blocks = Array.from({ length: Math.ceil(lines.length / LINES_IN_BLOCK) }, (_, index) =>
+    lines.slice(index * LINES_IN_BLOCK, (index + 1) * LINES_IN_BLOCK).join('\n'),
+  )
+  return (
+    <div>
+      {blocks.map((block, index) => (
+        <div key={index} className="tq-output__block">
+          {block}
+        </div>
+      ))}
+    </div>
   )
 }
