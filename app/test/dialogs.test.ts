@@ -120,6 +120,14 @@ test('macros are changed, added and removed at once', async () => {
   await textbox(page, 'j').fill('{J. } # pub')
   await textbox(page, 'name').fill(' new ')
   await textbox(page, 'value').fill(' N')
+  // Keys that end the composing of a word are not for the dialog.
+  const input = await page.context().newCDPSession(page)
+  for (const key of ['Enter', 'Escape']) {
+    await input.send('Input.imeSetComposition', { text: 'に', selectionStart: 1, selectionEnd: 1 })
+    await page.keyboard.press(key)
+  }
+  expect(await textbox(page, 'name').inputValue()).toBe(' new ')
+  await textbox(page, 'value').fill(' N')
   await page.keyboard.press('Enter')
   await textbox(page, 'new').fill('N')
   await page.keyboard.press('Escape')

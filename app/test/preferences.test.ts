@@ -151,9 +151,13 @@ test('export templates: written, looked at, exported, and added in two windows',
     ['Template', '<script>'],
     ['Template 2', '{{#each '],
   ])
-  await dialog.getByRole('button', { name: 'Preview', exact: true }).first().click()
-  await press('HTML')
-  await dialog.frameLocator('iframe').getByText('The TeXbook').waitFor()
+  // The frame opens with the text of the earlier preview, and gets the new one while it still loads.
+  const preview = dialog.getByRole('button', { name: 'Preview', exact: true }).first()
+  await preview.evaluate((button: HTMLElement) => {
+    button.click()
+    button.parentElement!.querySelector<HTMLElement>('.tq-rptab:last-child')!.click()
+  })
+  await dialog.frameLocator('iframe').getByText('The TeXbook', { exact: true }).waitFor()
   expect(await page.title()).not.toBe('taken')
 
   const other = await openLibrary(program, KNUTH)

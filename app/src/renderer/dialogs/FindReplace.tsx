@@ -78,7 +78,7 @@ export function FindReplace({ onClose }: DialogProps) {
             spellCheck={false}
             value={find}
             onChange={event => setFind(event.target.value)}
-            onKeyDown={event => event.key === 'Enter' && void run(false)}
+            onKeyDown={({ key, nativeEvent }) => key === 'Enter' && !nativeEvent.isComposing && void run(false)}
           />
         )}
       </FormRow>

@@ -65,7 +65,7 @@ export function MacroEditor({ onClose }: DialogProps) {
           aria-label={t('macro.valuePlaceholder')}
           value={newValue}
           onChange={event => setNewValue(event.target.value)}
-          onKeyDown={event => event.key === 'Enter' && add()}
+          onKeyDown={({ key, nativeEvent }) => key === 'Enter' && !nativeEvent.isComposing && add()}
         />
         <IconButton icon="plus" label={t('macro.add')} className="tq-btn--quiet" onClick={add} />
       </div>

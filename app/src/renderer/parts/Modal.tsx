@@ -84,6 +84,7 @@ export function Modal({
 
   const onKeyDown = (event: KeyboardEvent) => {
     event.stopPropagation()
+    if (event.nativeEvent.isComposing) return // it ends the composing of a Chinese or Japanese word
     if (event.key === 'Escape') {
       // In a code editor it ends a search or a list of completions.
       const [target] = event.nativeEvent.composedPath()

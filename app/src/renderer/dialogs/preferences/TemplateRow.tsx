@@ -118,8 +118,15 @@ function Preview({
         ) : mode === 'text' ? (
           <pre className="tq-output">{preview.text || t('prefs.empty')}</pre>
         ) : (
-          // Scripts, forms and links of the template do nothing here.
-          <iframe className="tq-prefs__frame" sandbox="" title={frameTitle} srcDoc={preview.text ?? ''} />
+          // Scripts, forms and links of the template do nothing here. Each text gets a frame of its own: Chrome leaves one
+          // blank whose text changes while it loads.
+          <iframe
+            key={preview.text}
+            className="tq-prefs__frame"
+            sandbox=""
+            title={frameTitle}
+            srcDoc={preview.text ?? ''}
+          />
         ))}
     </>
   )
