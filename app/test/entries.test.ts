@@ -116,6 +116,16 @@ test('notes that are still being typed are kept when their window closes', async
   await saved(library, 'Read *this*, now')
 })
 
+test('a work that is cited in notes stands there as soon as they are written', async () => {
+  const library = await openLibrary(program, '@misc{k, title = {T}}\n@book{b, author = {Doe, Ann}, year = 2020}')
+  const page = await editEntry(library, 'k')
+  await page.getByRole('button', { name: 'Edit', exact: true }).click()
+  await page.locator('.cm-content').fill('So \\citet[p. 4]{b}.')
+  await page.getByRole('button', { name: 'Done', exact: true }).click()
+  await expect.poll(() => page.locator('.tq-notes').textContent()).toBe('So Doe (2020, p. 4).\n')
+  await saved(library, 'So')
+})
+
 test('an annotation window follows its library, and says when its text can no longer be saved', async () => {
   const library = await openLibrary(program, '@misc{k, title = {T}, annote = {zero}}')
   await library.row('k').click({ button: 'right' })

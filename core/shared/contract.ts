@@ -154,6 +154,8 @@ export interface ItemDetail {
   /** Markdown. */
   notesRaw: string
   notesHtml: string
+  /** The notes have cite keys where citations belong, as they may after a change: `getItemDetail` waits for those. */
+  lacksCitations?: true
   abstractRaw: string
   abstractHtml: string
   /** The rendered panels; one is absent when its template fails. */

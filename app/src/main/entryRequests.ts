@@ -5,7 +5,7 @@ import { SentRows } from '#core/shared/rows.ts'
 import type { DesktopWindow } from '../desktop/desktop.ts'
 import type { Handlers } from './handlers.ts'
 import { renderMultiPanels } from './render/panels.ts'
-import { prepareCitations } from './services/citation.ts'
+import { prepareCitations, withCitations } from './services/citation.ts'
 import { getSettings } from './settings.ts'
 import { report, type Shell } from './shell.ts'
 import { t } from './texts.ts'
@@ -34,12 +34,11 @@ export function entryRequests(shell: Shell) {
       return sent.pack(store.listPublications(query), known)
     },
     listGroups: request => store.listGroups(request),
-    getItemDetail: request => store.getItemDetail(request),
-    renderMultiPanel: ({ documentId, itemIds }) => {
-      const items = itemIds.slice(0, MULTI_LIST_CAP).map(itemId => {
-        const { id, citeKey, previewHtml, notesHtml } = store.getItemDetail({ documentId, itemId })
-        return { id, citeKey, previewHtml, notesHtml }
-      })
+    getItemDetail: request => withCitations(() => store.getItemDetail(request)),
+    renderMultiPanel: async ({ documentId, itemIds }) => {
+      const listed = itemIds.slice(0, MULTI_LIST_CAP)
+      const details = await withCitations(() => listed.map(itemId => store.getItemDetail({ documentId, itemId })))
+      const items = details.map(({ id, citeKey, previewHtml, notesHtml }) => ({ id, citeKey, previewHtml, notesHtml }))
       const count = itemIds.length
       return { count, ...renderMultiPanels({ count, moreCount: count - items.length, items }) }
     },

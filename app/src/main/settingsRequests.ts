@@ -3,6 +3,7 @@
 import { sharedTypeManager } from '#core/model/types.ts'
 import type { EntryTypeInfo } from '#core/shared/contract.ts'
 import { orError, type Handlers } from './handlers.ts'
+import { withCitations } from './services/citation.ts'
 import { getSettings, updateSettings } from './settings.ts'
 import type { Shell } from './shell.ts'
 import { t } from './texts.ts'
@@ -12,7 +13,7 @@ export function settingsRequests({ desktop, store, windows }: Shell) {
     getSettings: () => getSettings(),
     updateSettings: ({ patch }) => updateSettings(patch),
     listEntryTypes: () => ({ types: entryTypes() }),
-    previewPanel: request => orError({}, () => store.previewPanel(request)),
+    previewPanel: request => orError({}, () => withCitations(() => store.previewPanel(request))),
     chooseFolder: async () => {
       const [path] = await desktop.openDialog({
         parent: windows.dialogParent(),

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { parse } from '#core/bibtex/read.ts'
 import { toCslItem } from '../store/cslItem.ts'
-import { formatReferences } from '../services/references.ts'
+import { formatReferences } from '../services/citation.ts'
 import {
   authorNames,
   cslBibliography,

@@ -90,6 +90,9 @@ const namesOf = (items: CslItem[], all: boolean): string =>
 const missingMarker = (key: string): string =>
   `<span class="tq-icite tq-icite--missing" title="No entry for this cite key">?${escapeHtml(key)}</span>`
 
+const citeLink = (keys: string[], html: string): string =>
+  `<span class="tq-icite" data-cite="${escapeHtml(keys.join(','))}">${html}</span>`
+
 /** The references of a bibliography without the blocks around and inside them. */
 function inlineReferences(html: string): string {
   const references = html.split(/<div class="csl-entry"[^>]*>/).slice(1)
@@ -129,7 +132,7 @@ function formatInlineCitation(
       : escapeHtml(cslCitation(items, styleId, { mode: kind, allAuthors, prenote, postnote }, among))
   // An entry that says nothing yet is called by its key.
   const shown = html || escapeHtml(found.join(', '))
-  return [`<span class="tq-icite" data-cite="${escapeHtml(found.join(','))}">${shown}</span>`, ...missing].join(' ')
+  return [citeLink(found, shown), ...missing].join(' ')
 }
 
 /** A cite command of a note as HTML. */
@@ -146,9 +149,46 @@ export function renderCite(
 }
 
 /** The list of the works that a note cites, each once. */
-export function renderBibliography(keys: string[], resolve: CslResolver, styleId: string, autolink = false): string {
+export function renderBibliography(
+  keys: readonly string[],
+  resolve: CslResolver,
+  styleId: string,
+  autolink = false,
+): string {
   const html = bibliography([...worksOf(keys, resolve).values()], styleId, 'html')
   return html && `<div class="tq-references">${autolink ? autolinkCitationHtml(html) : html}</div>`
+}
+
+/** What one text cites, and how that is to be shown. */
+export interface Cited {
+  /** Of all its cite commands, in their order. */
+  keys: readonly string[]
+  /** By the keys; one is missing for a key that no entry has. */
+  works: ReadonlyMap<string, CslItem>
+  styleId: string
+  /** The text of a user's style. */
+  style: string | undefined
+  autolink: boolean
+}
+
+/** Stands among the cite commands of a text for the list of all works that it cites. */
+export const REFERENCES = '@references'
+
+/** The cite commands of a text as HTML, in their order. */
+export function renderCites(commands: readonly string[], { keys, works, styleId, autolink }: Cited): string[] {
+  const resolve: CslResolver = key => works.get(key)
+  return commands.map(command =>
+    command === REFERENCES
+      ? renderBibliography(keys, resolve, styleId, autolink)
+      : renderCite(command, resolve, styleId, autolink, keys),
+  )
+}
+
+/** What stands for a cite command whose citation is not made: its cite keys. */
+export function renderUncited(raw: string): string {
+  const command = parseCite(raw)
+  if (!command || command.kind === 'nocite') return ''
+  return citeLink(command.keys, escapeHtml(command.keys.join(', ')))
 }
 
 /** Makes the addresses in the text of the HTML clickable, those that are written with a scheme. */

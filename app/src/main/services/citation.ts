@@ -1,16 +1,73 @@
-// One entry as a reference, made in a thread that stays: the first one of a style takes a second, in which nothing else
-// would be answered.
+// Citations and references, made in threads: the first of a style takes a second, and a long list takes minutes, in which
+// nothing else would be answered.
 
+import { renderUncited } from '../render/citations.ts'
 import { addedStyle, type CslItem } from '../render/csl.ts'
-import type { CitationTask } from './citationThread.ts'
+import { findMissing, missingCommands } from '../store/noteCitations.ts'
+import type { CitationTask, StyledTask } from './citationThread.ts'
 import { WorkerThread } from './worker.ts'
 
-const thread = new WorkerThread<CitationTask, string>(new URL('citationThread.ts', import.meta.url))
+const newThread = () => new WorkerThread<StyledTask, string[], string[]>(new URL('citationThread.ts', import.meta.url))
 
-export const citeEntry = (item: CslItem, styleId: string, autolink: boolean): Promise<string> =>
-  thread.ask({ item, styleId, style: addedStyle(styleId), autolink })
+const styled = (styleId: string, task: CitationTask): StyledTask => ({ ...task, styleId, style: addedStyle(styleId) })
+
+/** It stays, for the next citation takes milliseconds. */
+const thread = newThread()
+
+/** Another entry's citation waits for as long as one keeps the processor busy. */
+const LIMIT_MS = 20_000
+
+const ask = (styleId: string, task: CitationTask): Promise<string[]> =>
+  thread.ask(styled(styleId, task), { limitMs: LIMIT_MS })
+
+/** One entry as a reference. */
+export async function citeEntry(item: CslItem, styleId: string, autolink: boolean): Promise<string> {
+  const [html = ''] = await ask(styleId, { kind: 'entry', item, autolink })
+  return html
+}
 
 /** Gets the style ready ahead of the first entry. */
 export function prepareCitations(styleId: string): void {
-  thread.ask({ styleId, style: addedStyle(styleId), autolink: false }).catch(() => {})
+  ask(styleId, { kind: 'prepare' }).catch(() => {})
+}
+
+/** What `show` answers once the notes in it have their citations. It is called again after each wait for some. */
+export async function withCitations<T>(show: () => T): Promise<T> {
+  for (;;) {
+    const { shown, missing } = findMissing(show)
+    if (!missing.length) return shown
+    await Promise.all(
+      missing.map(async citations => {
+        const { cited, html } = citations
+        const commands = missingCommands(citations)
+        // Those that can't be made stay cite keys.
+        const made = await ask(cited.styleId, { kind: 'notes', commands, cited }).catch(() =>
+          commands.map(renderUncited),
+        )
+        commands.forEach((command, place) => html.set(command, made[place]))
+      }),
+    )
+  }
+}
+
+/** The entries as a list of references in their own order. */
+export async function formatReferences(
+  items: CslItem[],
+  styleId: string,
+  onProgress: (done: number) => void = () => {},
+): Promise<string[]> {
+  if (!items.length) return []
+  const references: string[] = []
+  const ownThread = newThread()
+  try {
+    await ownThread.ask(styled(styleId, { kind: 'list', items }), {
+      onProgress: some => {
+        references.push(...some)
+        onProgress(references.length)
+      },
+    })
+    return references
+  } finally {
+    await ownThread.end()
+  }
 }

@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { formatCitation } from '../render/citations.ts'
-import { formatReferences } from './references.ts'
+import { formatReferences } from './citation.ts'
 import { installCslFile, listStyles, loadUserStyles, removeCslStyle } from './userStyles.ts'
 
 let folder: string

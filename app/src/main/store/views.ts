@@ -9,14 +9,13 @@ import { fieldKey, sharedTypeManager } from '#core/model/types.ts'
 import type { EditOutcome, FieldView, ItemDetail, PublicationRow } from '#core/shared/contract.ts'
 import { resolveActivePanelBody } from '#core/shared/panels.ts'
 import { splitKeywords } from '#core/groups/groups.ts'
-import { cslItemOf } from './cslItem.ts'
 import { fieldDisplayValue, shownText } from './fields.ts'
 import { itemFiles } from './entryFiles.ts'
 import { linkedFiles } from './linkedFiles.ts'
 import { escapeHtml } from '../render/html.ts'
-import { renderBibliography, renderCite } from '../render/citations.ts'
 import { panelIconSvg } from '../render/icons.ts'
-import { renderMarkdown, renderNotes } from '../render/notes.ts'
+import { renderMarkdown } from '../render/notes.ts'
+import { notesHtmlOf } from './noteCitations.ts'
 import {
   ABSTRACT_COMPRESSED_FIELD,
   ABSTRACT_FIELD,
@@ -27,7 +26,7 @@ import {
 } from './noteFields.ts'
 import { renderPanels } from '../render/panels.ts'
 import { t } from '../texts.ts'
-import { itemForCiteKey, perEntry, type DocumentState, type StoreContext } from './state.ts'
+import { perEntry, type DocumentState, type StoreContext } from './state.ts'
 
 const stored = (item: BibItem, field: string): string => item.stringValueOfField(field, true).trim()
 
@@ -188,12 +187,6 @@ export function buildPreviewHtml(item: BibItem, fileCount: number): string | und
 
 /** Everything a window shows of the entry, its panels included. */
 export function detailFor(state: DocumentState, { settings }: StoreContext, item: BibItem): ItemDetail {
-  const { defaultCiteStyle, inlineCiteStyle, citationAutolink: autolink } = settings
-  const styleId = inlineCiteStyle || defaultCiteStyle
-  const resolve = (citeKey: string) => {
-    const cited = itemForCiteKey(state, citeKey.trim())
-    return cited && cslItemOf(state, cited)
-  }
   const files = itemFiles(item, state.library, state.path)
   const notesRaw = readAnnotation(item)
   const abstractRaw = readAbstract(item)
@@ -206,18 +199,13 @@ export function detailFor(state: DocumentState, { settings }: StoreContext, item
     files,
     ...(previewHtml && { previewHtml }),
     notesRaw,
-    notesHtml: renderNotes(
-      notesRaw,
-      key => !!itemForCiteKey(state, key),
-      (command, cited) => renderCite(command, resolve, styleId, autolink, cited),
-      keys => renderBibliography(keys, resolve, styleId, autolink),
-    ),
+    ...notesHtmlOf(state, settings, item, notesRaw),
     abstractRaw,
     abstractHtml: renderMarkdown(abstractRaw),
   }
   return {
     ...detail,
-    ...renderPanels(detail, state.documentId, defaultCiteStyle, {
+    ...renderPanels(detail, state.documentId, settings.defaultCiteStyle, {
       details: resolveActivePanelBody(settings.detailsForks, settings.activeDetailsFork),
       bottom: resolveActivePanelBody(settings.bottomForks, settings.activeBottomFork),
     }),

@@ -122,6 +122,7 @@ export function libraryActions(tools: ActionTools, leaveDocument: () => void): L
       if (!documentId) return
       const shown = detail !== undefined && detail.id === get().selectedItemId
       set({ ...(dirty !== undefined && { dirty }), ...(shown && { detail }) })
+      if (shown && detail.lacksCitations) void reloadDetail()
       if (!editorMode) await loadLists()
       if (!shown) await reloadDetail()
       if (editorMode) return
