@@ -118,6 +118,34 @@ test('the key of an item that is off is not the page’s, and keys wait for what
   expect(await page.evaluate('heard')).toEqual(['Control', 'Control', 'a', 'b'])
 })
 
+test('keys that had to wait come one at a time, and what the browser would do on them is done', async () => {
+  await page.evaluate(`{
+    globalThis.heard = []
+    globalThis.drawnAnew = 0
+    addEventListener('keydown', ({ key }) => {
+      if (key.length > 1) return
+      heard.push(key + drawnAnew)
+      queueMicrotask(() => drawnAnew++)
+    })
+    document.documentElement.dataset.busy = ''
+  }`)
+  await page.locator('#other').focus()
+  for (const key of ['a', 'b', 'Control+v']) await page.keyboard.press(key)
+  // As the menu's Zoom In does, whatever the page is doing.
+  const session = await page.context().newCDPSession(page)
+  await session.send('Input.dispatchKeyEvent', { type: 'rawKeyDown', key: '+', modifiers: 2 })
+  expect(await page.evaluate('heard')).toEqual(['+0'])
+  await page.evaluate('delete document.documentElement.dataset.busy')
+  await expect.poll(() => page.evaluate('heard')).toEqual(['+0', 'a1', 'b2', 'v3'])
+  await expect.poll(() => chosen).toEqual([5])
+
+  await page.evaluate("document.documentElement.dataset.busy = ''")
+  await page.locator('#other').press('d')
+  await page.locator('#field').press('e')
+  await page.evaluate('delete document.documentElement.dataset.busy')
+  await expect.poll(() => page.locator('#field').inputValue()).toBe('de')
+})
+
 test('a box answers Enter with its default button and Escape with its cancel button, and holds the keyboard', async () => {
   await page.locator('#field').focus()
   const box = {

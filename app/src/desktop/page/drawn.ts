@@ -208,6 +208,8 @@ interface HeldKeys {
   after(work: Promise<unknown>): void
   /** Whether the key must wait. Then it comes again, in its turn. */
   hold(event: KeyboardEvent): boolean
+  /** Whether the character would come before others that wait. */
+  overtakes(event: KeyboardEvent): boolean
 }
 
 /**
@@ -221,8 +223,11 @@ function heldKeys(): HeldKeys {
   // By the next frame another change may have followed, and what this one shows has taken the focus.
   const goOn = () => void requestAnimationFrame(() => setTimeout(release))
 
+  /** One key at a time: the page draws what it changed before the next, which else would find the old selection. */
   function release() {
-    while (waiting.length && !busy()) pressAgain(waiting.shift()!)
+    if (!waiting.length || busy()) return
+    pressAgain(waiting.shift()!)
+    setTimeout(release)
   }
 
   whenRooted(html => new MutationObserver(goOn).observe(html, { attributeFilter: ['data-busy'] }))
@@ -240,23 +245,28 @@ function heldKeys(): HeldKeys {
       waiting.push(event)
       return true
     },
+    overtakes: event => waiting.length > 0 && event.isTrusted && isCharacter(event),
   }
 }
+
+const isCharacter = ({ key, ctrlKey, metaKey, altKey }: KeyboardEvent) =>
+  key.length === 1 && !ctrlKey && !metaKey && !altKey
 
 /** A made event only tells the page of a key: what the browser would do then is done here. */
 function pressAgain(event: KeyboardEvent) {
   const target = focusedElement() ?? document.body
   if (!target.dispatchEvent(new KeyboardEvent(event.type, event))) return
-  const types = event.key.length === 1 && !event.ctrlKey && !event.metaKey && !event.altKey
-  if (types && isTextField(target)) document.execCommand('insertText', false, event.key)
+  if (isCharacter(event) && isTextField(target)) document.execCommand('insertText', false, event.key)
   else if (/^(Enter| )$/.test(event.key) && target.matches('button, a, [type=checkbox]')) target.click()
 }
 
-/** Keys that never wait: those that edit a text or move the focus, and those that do nothing alone. */
+/** Keys that never wait: those that edit a text, move the focus, do nothing alone or carry out a command of the menu. */
 function isImmediate(event: KeyboardEvent) {
   const [target] = event.composedPath()
   const isAlone = /^(Tab|Control|Shift|Alt|Meta|CapsLock)$/.test(event.key)
-  return isAlone || isTextField(target) || target instanceof HTMLSelectElement
+  // The menu's Paste, Zoom In and their like press a key themselves, one without a place on the keyboard.
+  const isMenus = !event.code
+  return isAlone || isMenus || isTextField(target) || target instanceof HTMLSelectElement
 }
 
 function guardKeys(menu: MenuBar, modals: Modals, keys: HeldKeys, mac: boolean) {
@@ -268,7 +278,7 @@ function guardKeys(menu: MenuBar, modals: Modals, keys: HeldKeys, mac: boolean) 
     if (event.isComposing || event.getModifierState('AltGraph')) return
     if (modals.open()) return keepFromBrowser(event, each => isBrowserKey(each) || isUnused(each))
     const items = itemsFor(event)
-    const waits = () => (items.length > 0 || !isImmediate(event)) && keys.hold(event)
+    const waits = () => (items.length > 0 || !isImmediate(event) || keys.overtakes(event)) && keys.hold(event)
     if (menu.takesKey(event) || waits() || runs(items, event)) {
       event.preventDefault()
       event.stopImmediatePropagation()
@@ -278,10 +288,14 @@ function guardKeys(menu: MenuBar, modals: Modals, keys: HeldKeys, mac: boolean) 
     keepFromBrowser(event, isBrowserKey)
   }
 
+  function itemsOn(chords: string[]): Command[] {
+    return menu.commands().filter(item => item.shortcut && chords.includes(spelled(item.shortcut)))
+  }
+
   /** The menu's items on that key, unless it edits the text that has the keyboard. */
   function itemsFor(event: KeyboardEvent): Command[] {
     const chords = pressedChords(event, mac)
-    const items = menu.commands().filter(item => item.shortcut && chords.includes(spelled(item.shortcut)))
+    const items = itemsOn(chords)
     const target = event.composedPath()[0]
     const itsKeys = isEditor(target) ? EDITOR_KEYS : FIELD_KEYS
     if (isTextField(target) && (items.some(item => item.text) || itsKeys.test(chords[0]!))) return []
@@ -312,7 +326,13 @@ function guardKeys(menu: MenuBar, modals: Modals, keys: HeldKeys, mac: boolean) 
   }
 
   window.addEventListener('keydown', onKey, true)
-  window.addEventListener('keydown', event => keepFromBrowser(event, each => isUnused(each) || isAstray(event, each)))
+  window.addEventListener('keydown', event => {
+    keepFromBrowser(event, each => isUnused(each) || isAstray(event, each))
+    // The browser pastes and zooms at the user's own key only. For one that had to wait, the menu's item does it.
+    const item =
+      !event.isTrusted && !event.defaultPrevented && itemsOn(pressedChords(event, mac)).find(each => each.text)
+    if (item) menu.choose(item)
+  })
   window.addEventListener(
     'keyup',
     event => {

@@ -123,9 +123,11 @@ const DEEDS: Record<Exclude<MenuCommand, DialogCommand>, Deed> = {
     const crossref = selectedCiteKey(state)
     return crossref && state.edit({ kind: 'addEntry', entryType: state.settings.defaultEntryType, crossref })
   },
-  selectParent: ({ state, primary }) => {
-    if (!primary || state.detail?.id !== primary) return
-    const parent = state.detail.fields.find(field => field.name.toLowerCase() === 'crossref')?.rawValue.trim()
+  selectParent: async ({ state, bridge, primary }) => {
+    const { documentId, detail } = state
+    if (!documentId || !primary) return
+    const { fields } = detail?.id === primary ? detail : await bridge.getItemDetail({ documentId, itemId: primary })
+    const parent = fields.find(field => field.name.toLowerCase() === 'crossref')?.rawValue.trim()
     return parent && state.selectByCiteKey(parent)
   },
 }

@@ -70,9 +70,14 @@ export function importActions({
     importFromDialog: () => importing(documentId => bridge.importDialog({ documentId })),
 
     async afterImport({ dirty, summary, addedIds, warnings, review }) {
-      set({ selectedGroupId: undefined, importSummary: summary ?? null })
+      const [added] = addedIds
+      set({
+        selectedGroupId: undefined,
+        importSummary: summary ?? null,
+        // Before the lists are loaded: the keys that follow mean the new entry.
+        ...(added !== undefined && { selectedItemId: added, selectedIds: [added], selectionAnchor: added }),
+      })
       await get().refresh({ dirty })
-      if (addedIds[0] !== undefined) await get().selectItem(addedIds[0])
       if (warnings.length) set({ error: warnings.join('; ') })
       if (!review?.items.length) return
       laterReviews.push({ ...review, accepted: [] })

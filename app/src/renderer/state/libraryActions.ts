@@ -108,14 +108,16 @@ export function libraryActions(tools: ActionTools, leaveDocument: () => void): L
 
     showCoverScan: coverScan => set({ coverScan }),
 
-    async reloadAfterExternalChange(dirty = true) {
-      const { selectedItemId: primary } = get()
-      const next = primary === undefined ? undefined : successor(shownRows(), [primary])
-      await get().refresh({ dirty })
-      // Undone or deleted elsewhere, the primary entry leaves its place to the next row.
-      const isLost = primary !== undefined && get().selectedItemId === undefined
-      if (isLost && shownRows().some(({ id }) => id === next)) await get().selectItem(next!)
-    },
+    // Keys wait until the selection is settled too: an arrow key goes on from it.
+    reloadAfterExternalChange: (dirty = true) =>
+      changing(async () => {
+        const { selectedItemId: primary } = get()
+        const next = primary === undefined ? undefined : successor(shownRows(), [primary])
+        await get().refresh({ dirty })
+        // Undone or deleted elsewhere, the primary entry leaves its place to the next row.
+        const isLost = primary !== undefined && get().selectedItemId === undefined
+        if (isLost && shownRows().some(({ id }) => id === next)) await get().selectItem(next!)
+      }),
 
     async refresh({ dirty, detail } = {}) {
       const { documentId, editorMode } = get()
@@ -249,16 +251,15 @@ export function libraryActions(tools: ActionTools, leaveDocument: () => void): L
         if (!documentId) return
         // The request leaves in the same tick as the blur that caused it: a page that is unloading sends no later one.
         const answer = changing(() => bridge.applyEdit({ documentId, command }))
-        const next = command.kind === 'deleteEntry' ? successor(shownRows(), [command.itemId]) : undefined
+        // At once, or a second click on Delete would mean the same entry.
+        if (command.kind === 'deleteEntry') leaveSelection([command.itemId], successor(shownRows(), [command.itemId]))
         const { dirty, affectedItemId, detail } = await answer
         set({ error: undefined })
         if (['addEntry', 'duplicateEntry', 'mergeEntries'].includes(command.kind) && !editorMode)
           set({ selectedGroupId: undefined })
         // Whoever selected another entry meanwhile keeps it.
-        if (get().selectedItemId === primary || (command.kind === 'addEntry' && !editorMode)) {
-          if (command.kind === 'deleteEntry') leaveSelection([command.itemId], next)
-          else if (affectedItemId && affectedItemId !== primary) select(affectedItemId)
-        }
+        const follows = get().selectedItemId === primary || (command.kind === 'addEntry' && !editorMode)
+        if (follows && affectedItemId && affectedItemId !== primary) select(affectedItemId)
         await get().refresh({ dirty, ...(detail && { detail }) })
         if (command.kind === 'addEntry' && affectedItemId && !editorMode) get().openEditor(affectedItemId)
       }, undefined),

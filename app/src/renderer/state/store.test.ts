@@ -139,6 +139,28 @@ test('the next row takes the place of deleted ones, and hidden entries stay', as
   expect(state().selectedIds).toEqual(['2'])
 })
 
+test('what follows a deletion, a paste or an undo means what it leaves selected', async () => {
+  await state().selectItem('2')
+  await Promise.all([state().deleteSelection(), state().deleteSelection()])
+  expect(requests('applyEdit')).toMatchObject([{ command: { itemId: '2' } }, { command: { itemId: '3' } }])
+
+  const pasting = state().afterImport({ dirty: true, addedIds: ['4'], warnings: [] })
+  expect(state().selectedIds).toEqual(['4'])
+  await pasting
+
+  answers.listPublications = () => ({ rows: ['1', '5'].map(row), total: 2 })
+  answers.getItemDetail = ({ itemId }: { itemId: string }) => {
+    if (itemId === '4') throw new Error('Unknown itemId: 4')
+    return detail(itemId)
+  }
+  const keysWait: boolean[] = []
+  const end = store.subscribe(() => keysWait.push('busy' in document.documentElement.dataset))
+  await state().reloadAfterExternalChange()
+  end()
+  expect(state().selectedIds).toEqual(['5'])
+  expect(keysWait).not.toContain(false)
+})
+
 test('a group stays selected when its place or its name changes; one that is gone gives way to the library', async () => {
   const list = (...names: string[]) => {
     const authors = names.map((name, i) => ({ id: `g${i}`, kind: 'static', name, count: 1 }))
