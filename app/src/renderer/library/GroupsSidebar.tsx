@@ -450,6 +450,7 @@ function RenameBox({ name, onCommit }: { name: string; onCommit: (text: string) 
       onBlur={event => finish(event.target.value)}
       onKeyDown={event => {
         event.stopPropagation()
+        if (event.nativeEvent.isComposing) return
         if (event.key === 'Enter') finish(event.currentTarget.value)
         if (event.key === 'Escape') finish(name)
       }}

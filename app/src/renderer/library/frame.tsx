@@ -489,7 +489,7 @@ export function BatchBar() {
         aria-label={t('batch.value')}
         value={value}
         onChange={event => setValue(event.target.value)}
-        onKeyDown={event => event.key === 'Enter' && set()}
+        onKeyDown={({ key, nativeEvent }) => key === 'Enter' && !nativeEvent.isComposing && set()}
       />
       <button className="tq-btn" disabled={!field.trim()} onClick={set}>
         {t('batch.set')}
@@ -501,7 +501,7 @@ export function BatchBar() {
         aria-label={t('batch.keyword')}
         value={keyword}
         onChange={event => setKeyword(event.target.value)}
-        onKeyDown={event => event.key === 'Enter' && changeKeyword('addKeyword')}
+        onKeyDown={({ key, nativeEvent }) => key === 'Enter' && !nativeEvent.isComposing && changeKeyword('addKeyword')}
       />
       <button className="tq-btn" disabled={!keyword.trim()} onClick={() => changeKeyword('addKeyword')}>
         <Icon name="plus" />
