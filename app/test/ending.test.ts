@@ -63,7 +63,7 @@ test('what was unsaved is there at the next start, until it is saved or given up
   await b.keyboard.press('Control+s')
   await press(b, 'Overwrite')
   await expect.poll(libraries[1]!.text).toContain('title = {50\\% ')
-  expect(kept()).toEqual(['a.bib.json'])
+  await expect.poll(kept).toEqual(['a.bib.json'])
   await a.close({ runBeforeUnload: true })
   await press(a, 'Don’t Save')
   await expect.poll(kept).toEqual([])
