@@ -2,7 +2,7 @@ import { readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import type { Page } from 'playwright-core'
-import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest'
+import { afterAll, beforeAll, expect, test } from 'vitest'
 import { openLibrary } from './libraries.ts'
 import { startProgram, type Program } from './program.ts'
 
@@ -31,8 +31,6 @@ async function create(page: Page, kind: 'Group' | 'Folder', name: string, end = 
 }
 
 test('opened by keyboard alone: search, walk the table, label an entry, make a group, save', async () => {
-  const program = await startProgram()
-  onTestFinished(() => program.stop())
   const { page, profile } = program
   const path = join(profile, 'keyboard.bib')
   writeFileSync(path, FIVE)

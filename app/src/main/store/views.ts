@@ -150,8 +150,8 @@ export function buildPreviewHtml(item: BibItem, fileCount: number): string | und
     content && `<${name} class="tq-card__${className}">${content}</${name}>`
   const venue = [
     journal && `<span class="tq-card__journal">${escapeHtml(journal)}</span>`,
-    ...(['vol', 'pp'] as const).map(label => {
-      const text = shownText(item, label === 'vol' ? 'Volume' : 'Pages')
+    ...Object.entries({ vol: 'Volume', pp: 'Pages' }).map(([label, field]) => {
+      const text = shownText(item, field)
       return text && `<span>${label}.&nbsp;${escapeHtml(text)}</span>`
     }),
     year && `<span class="tq-card__year">${escapeHtml(year)}</span>`,

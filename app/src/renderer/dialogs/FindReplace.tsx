@@ -4,6 +4,7 @@ import { useState } from 'react'
 import type { FindReplaceResult } from '#core/shared/contract.ts'
 import { FormRow } from '../parts/FormRow.tsx'
 import { Modal } from '../parts/Modal.tsx'
+import { isEnter } from '../parts/isEnter.ts'
 import { Rich } from '../parts/Rich.tsx'
 import { useStore, useT } from '../state/store.ts'
 import { visibleRows } from '../state/listing.ts'
@@ -78,7 +79,7 @@ export function FindReplace({ onClose }: DialogProps) {
             spellCheck={false}
             value={find}
             onChange={event => setFind(event.target.value)}
-            onKeyDown={({ key, nativeEvent }) => key === 'Enter' && !nativeEvent.isComposing && void run(false)}
+            onKeyDown={event => isEnter(event) && void run(false)}
           />
         )}
       </FormRow>

@@ -3,6 +3,7 @@
 import { useRef, useState } from 'react'
 import { IconButton } from '../parts/IconButton.tsx'
 import { Modal } from '../parts/Modal.tsx'
+import { isEnter } from '../parts/isEnter.ts'
 import { useStore, useT } from '../state/store.ts'
 import type { DialogProps } from './index.tsx'
 
@@ -65,7 +66,7 @@ export function MacroEditor({ onClose }: DialogProps) {
           aria-label={t('macro.valuePlaceholder')}
           value={newValue}
           onChange={event => setNewValue(event.target.value)}
-          onKeyDown={({ key, nativeEvent }) => key === 'Enter' && !nativeEvent.isComposing && add()}
+          onKeyDown={event => isEnter(event) && add()}
         />
         <IconButton icon="plus" label={t('macro.add')} className="tq-btn--quiet" onClick={add} />
       </div>

@@ -17,6 +17,7 @@ import { isFieldName, typedFieldName } from '#core/model/fieldName.ts'
 import type { FieldKind, FieldView } from '#core/shared/contract.ts'
 import { IconButton } from '../parts/IconButton.tsx'
 import { Icon } from '../parts/icons.tsx'
+import { isEnter } from '../parts/isEnter.ts'
 import { useStore, useT } from '../state/store.ts'
 import { SuggestingBox } from './SuggestingBox.tsx'
 
@@ -77,8 +78,8 @@ export function useDraft<T = string>(
  * lines, Shift+Enter begins one.
  */
 export function leaveOnEnter(event: KeyboardEvent<HTMLInputElement | HTMLTextAreaElement>): void {
-  const { key, shiftKey, nativeEvent, currentTarget } = event
-  if (key !== 'Enter' || nativeEvent.isComposing || (shiftKey && currentTarget instanceof HTMLTextAreaElement)) return
+  const { shiftKey, currentTarget } = event
+  if (!isEnter(event) || (shiftKey && currentTarget instanceof HTMLTextAreaElement)) return
   event.preventDefault()
   currentTarget.blur()
 }

@@ -5,6 +5,7 @@ import { Fragment, useEffect, useId, useRef, useState, type ReactNode } from 're
 import type { AgentKeyStatus } from '#core/shared/contract.ts'
 import { messageOf } from '#core/shared/messageOf.ts'
 import { Icon } from '../parts/icons.tsx'
+import { isEnter } from '../parts/isEnter.ts'
 import { useStoreApi, useT } from '../state/store.ts'
 
 interface Message {
@@ -101,7 +102,7 @@ export function AssistantPanel({ closeButton }: { closeButton: ReactNode }) {
               onChange={event => setText(event.target.value)}
               onKeyDown={event => {
                 // While a Japanese or Chinese word is composed, Enter picks it.
-                if (event.key !== 'Enter' || event.shiftKey || event.nativeEvent.isComposing) return
+                if (!isEnter(event) || event.shiftKey) return
                 event.preventDefault()
                 void send()
               }}

@@ -7,6 +7,7 @@ import type { MenuCommand } from '#core/shared/commands.ts'
 import type { TextKey } from '#core/shared/i18n.ts'
 import { IconButton } from '../parts/IconButton.tsx'
 import { Icon, type IconName } from '../parts/icons.tsx'
+import { isEnter } from '../parts/isEnter.ts'
 import { AssistantPanel } from './AssistantPanel.tsx'
 import { runCommand } from './menuCommands.ts'
 import { AnnotationBody, ViewPane } from '../entry/panes.tsx'
@@ -489,7 +490,7 @@ export function BatchBar() {
         aria-label={t('batch.value')}
         value={value}
         onChange={event => setValue(event.target.value)}
-        onKeyDown={({ key, nativeEvent }) => key === 'Enter' && !nativeEvent.isComposing && set()}
+        onKeyDown={event => isEnter(event) && set()}
       />
       <button className="tq-btn" disabled={!field.trim()} onClick={set}>
         {t('batch.set')}
@@ -501,7 +502,7 @@ export function BatchBar() {
         aria-label={t('batch.keyword')}
         value={keyword}
         onChange={event => setKeyword(event.target.value)}
-        onKeyDown={({ key, nativeEvent }) => key === 'Enter' && !nativeEvent.isComposing && changeKeyword('addKeyword')}
+        onKeyDown={event => isEnter(event) && changeKeyword('addKeyword')}
       />
       <button className="tq-btn" disabled={!keyword.trim()} onClick={() => changeKeyword('addKeyword')}>
         <Icon name="plus" />

@@ -55,8 +55,10 @@ const DISPLAY: Delimiters = [
  */
 export async function typeset(element: HTMLElement, singleLine = false): Promise<void> {
   const texts = document.createTreeWalker(element, NodeFilter.SHOW_TEXT)
-  for (let text = texts.nextNode() as Text | null; text; text = texts.nextNode() as Text | null)
+  while (texts.nextNode()) {
+    const text = texts.currentNode as Text
     if (text.data.includes('$') && !text.parentElement?.closest('code, pre')) text.data = escapePrices(text.data)
+  }
   const math = mathjax.document(document, {
     InputJax: makeTex({
       // Without the packages that make links or load others: the text may come from anywhere.

@@ -2,6 +2,7 @@
 
 import type { ImportResult, OnlineResult } from '#core/shared/contract.ts'
 import { changing } from './changing.ts'
+import { selectedAlone } from './selection.ts'
 import type { ActionTools, PdfReviewState } from './store.ts'
 import { storeT } from './translate.ts'
 
@@ -75,7 +76,7 @@ export function importActions({
         selectedGroupId: undefined,
         importSummary: summary ?? null,
         // Before the lists are loaded: the keys that follow mean the new entry.
-        ...(added !== undefined && { selectedItemId: added, selectedIds: [added], selectionAnchor: added }),
+        ...(added !== undefined && selectedAlone(added)),
       })
       await get().refresh({ dirty })
       if (warnings.length) set({ error: warnings.join('; ') })

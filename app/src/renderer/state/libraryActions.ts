@@ -7,6 +7,7 @@ import { messageOf } from '#core/shared/messageOf.ts'
 import { mergeSettings, type Settings } from '#core/shared/settings.ts'
 import { changing } from './changing.ts'
 import { findDefaultGroupId, nextSort, sameGroup, successor, visibleRows } from './listing.ts'
+import { selectedAlone } from './selection.ts'
 import type { ActionTools, LibraryActions } from './store.ts'
 import { applyTheme } from './theme.ts'
 
@@ -36,11 +37,6 @@ export function libraryActions(tools: ActionTools, leaveDocument: () => void): L
     if (JSON.stringify(settings) === JSON.stringify(before)) return
     if (get().selectedIds.length > 1) await get().loadMultiPanel()
     else await reloadDetail()
-  }
-
-  /** Selects an entry whose detail is about to be loaded. */
-  function select(itemId: string): void {
-    set({ selectedItemId: itemId, selectedIds: [itemId], selectionAnchor: itemId })
   }
 
   const shownRows = () => visibleRows(get().rows, get().searched, get().ftsIds)
@@ -259,7 +255,7 @@ export function libraryActions(tools: ActionTools, leaveDocument: () => void): L
           set({ selectedGroupId: undefined })
         // Whoever selected another entry meanwhile keeps it.
         const follows = get().selectedItemId === primary || (command.kind === 'addEntry' && !editorMode)
-        if (follows && affectedItemId && affectedItemId !== primary) select(affectedItemId)
+        if (follows && affectedItemId && affectedItemId !== primary) set(selectedAlone(affectedItemId))
         await get().refresh({ dirty, ...(detail && { detail }) })
         if (command.kind === 'addEntry' && affectedItemId && !editorMode) get().openEditor(affectedItemId)
       }, undefined),

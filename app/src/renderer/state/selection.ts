@@ -17,6 +17,13 @@ export interface SelectionActions {
   selectIncomplete: () => Promise<void>
 }
 
+/** The state in which an entry alone is selected; its detail is still to be loaded. */
+export const selectedAlone = (itemId: string) => ({
+  selectedItemId: itemId,
+  selectedIds: [itemId],
+  selectionAnchor: itemId,
+})
+
 export function selectionActions({ bridge, get, set, attempt }: ActionTools): SelectionActions {
   const libraryGroupId = () => get().groups.find(group => group.kind === 'library')?.id
 

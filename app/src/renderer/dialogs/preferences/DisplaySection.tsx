@@ -3,6 +3,7 @@
 import { useState } from 'react'
 import { COLUMNS, isBuiltinColumn, type ColumnKey } from '#core/shared/columns.ts'
 import { IconButton } from '../../parts/IconButton.tsx'
+import { isEnter } from '../../parts/isEnter.ts'
 import { useT } from '../../state/store.ts'
 import type { SectionProps } from '../Preferences.tsx'
 import { AddChoice, Hint } from './rows.tsx'
@@ -59,8 +60,8 @@ function ColumnsSection({ columns, save }: { columns: string[]; save: SectionPro
           spellCheck={false}
           value={field}
           onChange={event => setField(event.target.value)}
-          onKeyDown={({ key, nativeEvent }) => {
-            if (key !== 'Enter' || nativeEvent.isComposing) return
+          onKeyDown={event => {
+            if (!isEnter(event)) return
             add(field)
             setField('')
           }}

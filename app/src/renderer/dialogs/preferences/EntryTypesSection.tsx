@@ -4,6 +4,7 @@ import { useState } from 'react'
 import { canBeType } from '#core/shared/entryTypes.ts'
 import type { CustomType } from '#core/shared/settings.ts'
 import { IconButton } from '../../parts/IconButton.tsx'
+import { isEnter } from '../../parts/isEnter.ts'
 import { useStore, useT } from '../../state/store.ts'
 import type { SectionProps } from '../Preferences.tsx'
 import { useNamedList, type ListPlace } from './namedList.ts'
@@ -69,7 +70,7 @@ export function EntryTypesSection(props: SectionProps) {
           spellCheck={false}
           value={typed}
           onChange={event => setTyped(event.target.value)}
-          onKeyDown={({ key, nativeEvent }) => key === 'Enter' && !nativeEvent.isComposing && addTyped()}
+          onKeyDown={event => isEnter(event) && addTyped()}
         />
         <IconButton icon="plus" label={t('prefs.addEntryType')} className="tq-btn--round" onClick={addTyped} />
       </div>

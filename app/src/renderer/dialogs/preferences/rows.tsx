@@ -3,6 +3,7 @@
 import { startTransition, useOptimistic, type InputHTMLAttributes } from 'react'
 import { useDraft } from '../../entry/fields.tsx'
 import { FormRow } from '../../parts/FormRow.tsx'
+import { isEnter } from '../../parts/isEnter.ts'
 import { Rich } from '../../parts/Rich.tsx'
 
 /** `under` sets it below the controls instead of their labels. */
@@ -123,7 +124,7 @@ export function TextField({ stored, save, read = text => text, always, mono, ...
       value={value}
       onChange={event => type(event.target.value)}
       onBlur={leave}
-      onKeyDown={({ key, nativeEvent }) => key === 'Enter' && !nativeEvent.isComposing && leave()}
+      onKeyDown={event => isEnter(event) && leave()}
     />
   )
 }
