@@ -107,12 +107,28 @@ describe('damaged text', () => {
 })
 
 describe('the other blocks', () => {
-  it('define macros, of which the last definition holds', () => {
+  it('define macros', () => {
     const { macroResolver } = parse('@string{a = "x"}@STRING(B = a # {y}, c = 1)@string{A = {z}}')
     expect(macroResolver.parent?.localMacroNames()).toEqual(['A', 'B', 'c'])
-    expect(macroResolver.resolve('b')).toBe('zy')
+    expect(['a', 'b', 'c'].map(name => macroResolver.resolve(name))).toEqual(['z', 'xy', '1'])
     expect(parse('@string{a = {x\n@b(c)}}').macroResolver.resolve('a')).toBe('x\n@b(c)')
     expect(() => parse('@string{jan = jan}')).toThrow('Defining macro "jan" would create a cycle')
+    expect(() => parse('@string{a = b}@string{b = a}')).toThrow('Defining macro "b" would create a cycle')
+  })
+
+  it('define a macro anew for what follows', () => {
+    const library = parse(`@string{acm = "ACM", press = acm # " Press"} @preamble{"% " # acm}
+      @misc{a, publisher = acm, note = press, month = jan}
+      @string{ACM = acm # " Books"} @misc{b, publisher = {The } # acm, note = press}
+      @string{press = {ACM} # { Press}} @misc{c, publisher = acm, note = press}`)
+    const texts = library.items.map(item => ['publisher', 'note'].map(field => item.stringValueOfField(field)))
+    expect(texts).toEqual([
+      ['ACM', 'ACM Press'],
+      ['The ACM Books', 'ACM Press'],
+      ['ACM Books', 'ACM Press'],
+    ])
+    expect(library.items.map(item => item.rawValueOfField('note'))).toEqual(Array(3).fill([macroNode('press')]))
+    expect(library.preambles).toEqual(['@preamble{{% } # {ACM}}'])
   })
 
   it('keep preambles and comments as text', () => {

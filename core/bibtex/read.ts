@@ -3,14 +3,21 @@
 import { createBibItem } from '../model/item.ts'
 import type { BibItem } from '../model/item.ts'
 import { sharedTypeManager } from '../model/types.ts'
-import { MacroResolver } from '../model/values.ts'
-import type { FieldValue } from '../model/values.ts'
+import {
+  complexValueToBibTeX,
+  isComplex,
+  MacroResolver,
+  macrosIn,
+  normalizeValue,
+  stringNode,
+} from '../model/values.ts'
+import type { FieldValue, ValueNode } from '../model/values.ts'
 import { balanceBraces } from '../tex/tex.ts'
 import { decodeTmrlFile, isTmrlFileBlob, TMRL_FILE_RE, tmrlFileKey } from './attachment.ts'
 import type { TmrlFilePlist } from './attachment.ts'
 import { groupKindForCommentText, parseGroup } from './plist.ts'
 import type { GroupRecord } from './plist.ts'
-import { parseAssignments, parseEntry, scanBlocks } from './syntax.ts'
+import { parseAssignments, parseEntry, preambleValue, scanBlocks } from './syntax.ts'
 import type { Block } from './syntax.ts'
 
 /** A `.bib` file in memory. Its owner changes it in place. */
@@ -57,6 +64,7 @@ export function parse(text: string, isWhole = false): BibLibrary {
   }
   const { items, preambles } = library
   const fieldNames = new Map<string, string>()
+  const macroUsers: MacroUsers = new Map()
   /** Places among the preambles of the texts that followed the last entry so far. */
   const following = new Set<number>()
   let opensFile = true
@@ -70,9 +78,9 @@ export function parse(text: string, isWhole = false): BibLibrary {
       preambles.push(text.trimEnd())
     }
     if (handle) {
-      handle(library, block)
+      handle(library, block, macroUsers)
     } else {
-      const item = readEntry(library, block, fieldNames)
+      const item = readEntry(library, block, fieldNames, macroUsers)
       if (goesWithEntry) item.comment = text
       items.push(item)
     }
@@ -109,7 +117,10 @@ export function isBibText(text: string): boolean {
   return !!first?.type || !/^[^\S\n]*[^%\s]/m.test(text)
 }
 
-type BlockHandler = (library: BibLibrary, block: Block) => void
+/** The entries and macros whose values refer to a macro so far, by its lower-cased name. */
+type MacroUsers = Map<string, Set<BibItem | string>>
+
+type BlockHandler = (library: BibLibrary, block: Block, macroUsers: MacroUsers) => void
 
 /** Blocks of all other types are entries. */
 const HANDLERS = new Map<string, BlockHandler>([
@@ -121,8 +132,55 @@ const HANDLERS = new Map<string, BlockHandler>([
   ['', () => {}],
 ])
 
-function handleString({ macroResolver }: BibLibrary, { segments }: Block): void {
-  for (const [name, value] of parseAssignments(segments)) macroResolver.parent?.define(name, value)
+/**
+ * In BibTeX a definition counts for what follows it, but a library has one for each macro. At another one, which may use
+ * the old one, what stands before it keeps the old text.
+ */
+function handleString(library: BibLibrary, { segments }: Block, macroUsers: MacroUsers): void {
+  const macros = library.macroResolver.parent!
+  for (const [name, written] of parseAssignments(segments)) {
+    const key = name.toLowerCase()
+    let value = written
+    if (macros.isDefinedLocally(key)) {
+      const old = macros.definitionOf(key)!
+      const text = macros.expand(old)
+      const isSame = macros.expand(written) === text
+      if (!isSame) keepText(library, key, text, macroUsers)
+      value = isSame ? old : withText(written, key, text)
+    }
+    macros.define(name, value)
+    noteMacros(macroUsers, value, name)
+  }
+}
+
+function noteMacros(macroUsers: MacroUsers, value: FieldValue, user: BibItem | string): void {
+  for (const macro of macrosIn(value)) {
+    const users = macroUsers.get(macro)
+    if (users) users.add(user)
+    else macroUsers.set(macro, new Set([user]))
+  }
+}
+
+/** Puts its text in the place of a macro, wherever it was used so far. */
+function keepText(library: BibLibrary, macro: string, text: string, macroUsers: MacroUsers): void {
+  const { macroResolver, preambles } = library
+  const macros = macroResolver.parent!
+  for (const user of macroUsers.get(macro) ?? []) {
+    if (typeof user === 'string') macros.define(user, withText(macros.definitionOf(user)!, macro, text))
+    else for (const name of user.fieldNames()) user.setField(name, withText(user.rawValueOfField(name)!, macro, text))
+  }
+  macroUsers.delete(macro)
+  preambles.forEach((block, i) => {
+    const value = preambleValue(block)
+    if (!macrosIn(value).includes(macro)) return
+    preambles[i] = `@preamble{${complexValueToBibTeX(withText(value, macro, text))}}`
+  })
+}
+
+function withText(value: FieldValue, macro: string, text: string): FieldValue {
+  if (!isComplex(value)) return value
+  const isMacro = ({ type, value: name }: ValueNode) => type === 'macro' && name.toLowerCase() === macro
+  return normalizeValue(value.map(node => (isMacro(node) ? stringNode(text) : node)))
 }
 
 function handlePreamble({ preambles }: BibLibrary, { body }: Block): void {
@@ -143,7 +201,12 @@ function handleDocumentInfo(library: BibLibrary, { segments }: Block): void {
   library.documentInfo = parseAssignments(segments, 1).map(([key, value]) => ({ key, value }))
 }
 
-function readEntry(library: BibLibrary, { type, segments }: Block, fieldNames: Map<string, string>): BibItem {
+function readEntry(
+  library: BibLibrary,
+  { type, segments }: Block,
+  fieldNames: Map<string, string>,
+  macroUsers: MacroUsers,
+): BibItem {
   const { macroResolver, tmrlFiles } = library
   const { citeKey, fields } = parseEntry(segments)
   for (const field of fields) {
@@ -154,9 +217,11 @@ function readEntry(library: BibLibrary, { type, segments }: Block, fieldNames: M
   }
   const item = createBibItem({ citeKey, type, fields, macroResolver }, sharedTypeManager)
   for (const [name, value] of fields) {
-    if (typeof value !== 'string' || !isTmrlFileBlob(value) || !TMRL_FILE_RE.test(name)) continue
-    const record = value === item.rawValueOfField(name) && decodeTmrlFile(value)
-    if (record) tmrlFiles.set(tmrlFileKey(item.id, name), record)
+    if (isComplex(value)) noteMacros(macroUsers, value, item)
+    else if (isTmrlFileBlob(value) && TMRL_FILE_RE.test(name)) {
+      const record = value === item.rawValueOfField(name) && decodeTmrlFile(value)
+      if (record) tmrlFiles.set(tmrlFileKey(item.id, name), record)
+    }
   }
   return item
 }

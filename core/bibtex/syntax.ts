@@ -324,6 +324,12 @@ export function parseAssignments(segments: readonly Segment[], first = 0): Assig
   return assignments
 }
 
+/** The text of a `@preamble` block, as the library keeps it; empty for what is none. */
+export function preambleValue(block: string): FieldValue {
+  const start = '@preamble{'
+  return block.startsWith(start) ? parseValue(block, start.length, block.length - 1) : ''
+}
+
 /** The value that the text is as BibTeX source; nothing when it is no such source, or not from end to end. */
 export function parseWholeValue(text: string): FieldValue | undefined {
   const value = parseValue(text, 0, text.length)

@@ -115,6 +115,26 @@ text
     expect(rewritten(written)).toBe(written)
   })
 
+  it('defines a macro before the preamble that uses it', () => {
+    const text = '@preamble{"1"}\n@string{a = "A"}\n@preamble{"2" # a}\n% Mine\n@preamble{"3"}\n@comment{c}\n@misc{k}'
+    const written = rewritten(text)
+    expect(written).toBe(`@preamble{"1"}
+% Mine
+@comment{c}
+
+
+@string{a = {A}}
+
+@preamble{"2" # a}
+
+@preamble{"3"}
+
+
+@misc{k}
+`)
+    expect(rewritten(written)).toBe(written)
+  })
+
   it.each([
     ['nothing', '', ''],
     ['a preamble', '@preamble{"p"}', '@preamble{"p"}\n\n\n'],

@@ -1,5 +1,6 @@
 // Writes a library as the text of a `.bib` file. Reading that text gives the same library, and writing it once more the
-// same text. The order is fixed: header, preambles and comments, document information, macros, entries, groups.
+// same text. The order is fixed: header, preambles and comments, document information, macros, preambles that use one,
+// entries, groups.
 //
 // An entry's text depends on the entry, its attached files and the field-type settings alone, so whoever writes often
 // can keep `serializeEntry`'s answers and join them between the parts of `serializeAround`.
@@ -7,7 +8,7 @@
 import type { BibItem } from '../model/item.ts'
 import { sharedTypeManager } from '../model/types.ts'
 import type { TypeManager } from '../model/types.ts'
-import { complexValueToBibTeX, isComplex, stringNode } from '../model/values.ts'
+import { complexValueToBibTeX, isComplex, macrosIn, stringNode } from '../model/values.ts'
 import type { FieldValue, MacroDefinition, MacroResolver } from '../model/values.ts'
 import { balanceBraces, texify } from '../tex/tex.ts'
 import { encodeTmrlFile, TMRL_FILE_RE, tmrlFileKey } from './attachment.ts'
@@ -15,6 +16,7 @@ import type { TmrlFilePlist } from './attachment.ts'
 import { GROUP_ORDER, serializeGroup } from './plist.ts'
 import type { GroupRecord } from './plist.ts'
 import type { BibLibrary, DocumentInfo } from './read.ts'
+import { preambleValue } from './syntax.ts'
 
 const TEMPLATE = `%% This BibTeX bibliography file was created using Tomarel.
 %% https://quireworks.invalid
@@ -36,7 +38,7 @@ export function serialize(library: BibLibrary, maxFields = MAX_FIELDS): string {
 /** What stands around the entries of a file. In front and at the end it is what people wrote, and the header. */
 export interface Surroundings {
   front: string
-  /** Document information and macros. */
+  /** Document information, macros, and the preambles that use them. */
   head: string
   ending: string
   /** Groups. */
@@ -45,11 +47,12 @@ export interface Surroundings {
 
 /** Nothing at all for an empty library. */
 export function serializeAround(library: BibLibrary): Surroundings {
-  const { preambles, documentInfo, macroResolver, items, ending } = library
+  const { documentInfo, macroResolver, items, ending } = library
+  const [preambles, latePreambles] = splitPreambles(library)
   const frontMatter = preambles.join('\n')
   const hasFrontMatter = frontMatter.trim() !== ''
   const information = documentInfo?.length ? buildDocumentInfo(documentInfo) : ''
-  const macros = buildMacroString(macroResolver)
+  const macros = buildMacroString(macroResolver) + latePreambles.map(block => `\n${block}\n`).join('')
   const groups = GROUP_ORDER.flatMap(kind => library.groups.filter(group => group.kind === kind && groupHasData(group)))
   if (!hasFrontMatter && !information && !macros && !items.length && !ending && !groups.length) {
     return { front: '', head: '', ending: '', tail: '' }
@@ -62,6 +65,14 @@ export function serializeAround(library: BibLibrary): Surroundings {
     ending: ending ? `\n\n${ending}` : '',
     tail: `${groups.map(serializeGroup).join('')}\n`,
   }
+}
+
+/** A preamble that uses a macro comes after it, and so do the preambles after that one: LaTeX reads them in order. */
+function splitPreambles({ preambles, macroResolver: { parent } }: BibLibrary): [early: string[], late: string[]] {
+  const usesMacro = (block: string) => macrosIn(preambleValue(block)).some(name => parent?.isDefinedLocally(name))
+  const first = preambles.findIndex(usesMacro)
+  const isLate = (block: string, place: number) => first !== -1 && place >= first && block.startsWith('@preamble{')
+  return [preambles.filter((block, place) => !isLate(block, place)), preambles.filter(isLate)]
 }
 
 /** An empty list of groups is no data. */

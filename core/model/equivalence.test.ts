@@ -51,12 +51,18 @@ describe('buckets', () => {
     )
     expect(key('article', { Title: 'T' })).not.toBe(key('article', { Title: 'U' }))
     expect(key('article', { Title: 'T' })).not.toBe(key('article', { Journal: 'T' }))
+    // Thousands of namesakes may stand beside one title.
+    expect(key('article', { Author: 'Ann Alder' })).toBe(key('article', { Author: 'Alder, Ann B.' }))
+    expect(key('article', { Author: 'Ann Alder' })).not.toBe(key('article', { Author: 'Bo Alder' }))
+    expect(key('article', { Crossref: 'a' })).toBe(key('article', { Crossref: 'A' }))
+    expect(key('article', { Crossref: 'a' })).not.toBe(key('article', { Crossref: 'b' }))
   })
 
   test('tell entries of a type without fields apart', () => {
     const a = { Author: 'Ann Alder', Title: 'T', 'Tmrl-Color': '1', 'Local-Url': '/a', Note: '' }
     expect(key('online', a)).toBe(key('online', { Title: 'T', Author: 'Alder, Ann' }))
     expect(key('online', a)).not.toBe(key('online', { ...a, Title: 'U' }))
+    expect(key('online', a)).not.toBe(key('online', { ...a, Author: 'Bo Alder' }))
   })
 
   test('FNV-1a over UTF-16 units', () => {

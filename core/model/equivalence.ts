@@ -14,14 +14,18 @@ const LOCAL_FILE_FIELD = 'local-url'
 export function itemsEquivalent(a: BibItem, b: BibItem, typeManager: TypeManager): boolean {
   if (a === b) return true
   if (a.type !== b.type) return false
-  for (const field of gatherKeys(a, b, typeManager)) {
+  for (const field of comparedFields(a, b, typeManager)) {
     const same = typeManager.isPersonField(field)
       ? personFieldsEquivalent(a, b, field)
       : comparedText(a, field) === comparedText(b, field)
     if (!same) return false
   }
-  const [crossrefA, crossrefB] = [a, b].map(item => item.stringValueOfField(FieldNames.Crossref).toLowerCase())
-  return crossrefA === crossrefB || (isEmptyValue(crossrefA) && isEmptyValue(crossrefB))
+  return comparedCrossref(a) === comparedCrossref(b)
+}
+
+function comparedCrossref(item: BibItem): string {
+  const citeKey = item.stringValueOfField(FieldNames.Crossref).toLowerCase()
+  return isEmptyValue(citeKey) ? '' : citeKey
 }
 
 /** Typed, imported or read from a file, where it is written in TeX and over several lines, a text is the same. */
@@ -29,7 +33,7 @@ const comparedText = (item: BibItem, field: string): string =>
   collapseWhitespace(asReopened(item.stringValueOfField(field)))
 
 /** The lower-cased names of the fields to compare: those of the type, or all where the type lists none. */
-function gatherKeys(a: BibItem, b: BibItem, typeManager: TypeManager): Set<string> {
+export function comparedFields(a: BibItem, b: BibItem, typeManager: TypeManager): Set<string> {
   const keys = new Set(typeManager.regularFieldsForType(a.type).map(fieldKey))
   if (keys.size === 0) {
     for (const field of [...a.fieldNames(), ...b.fieldNames()]) keys.add(fieldKey(field))
@@ -54,31 +58,32 @@ export function equivalenceKey(item: BibItem, typeManager: TypeManager): string 
 }
 
 function equivalenceHash(item: BibItem, typeManager: TypeManager): number {
-  let hash = caseInsensitiveStringHash(item.type)
+  // Chapters without titles of their own would otherwise be one bucket, whatever their books.
+  let hash = caseInsensitiveStringHash(item.type) + stringHash(comparedCrossref(item))
   let factor = 1
   for (const field of hashedFields(item, typeManager)) {
     factor = Math.imul(factor, 31)
-    const text = typeManager.isPersonField(field) ? lastNames(item, field) : comparedText(item, field)
+    const text = typeManager.isPersonField(field) ? comparedNames(item, field) : comparedText(item, field)
     hash += Math.imul(factor, stringHash(text))
   }
   return hash >>> 0
 }
 
-/** The same in whatever order the names are written. */
-function lastNames(item: BibItem, field: string): string {
+/** The same in whatever order the names are written. Of two first names the second may be missing. */
+function comparedNames(item: BibItem, field: string): string {
   const people = item.peopleForField(field)
-  return people.map(person => person.fuzzyName).join('\n')
+  return people.map(({ fuzzyName, firstNames: [first = ''] }) => `${fuzzyName} ${first.toLowerCase()}`).join('\n')
 }
 
 /**
- * The fields of the type. Where it lists none, those that the entry has and that must be the same text: otherwise a
- * library full of `@online` would be one bucket, and each of its entries compared with all others.
+ * The fields of the type. Where it lists none, those that the entry has: otherwise a library full of `@online` would be
+ * one bucket, and each of its entries compared with all others.
  */
 function hashedFields(item: BibItem, typeManager: TypeManager): string[] {
   let fields = typeManager.regularFieldsForType(item.type).map(fieldKey)
   if (fields.length === 0) {
-    fields = [...gatherKeys(item, item, typeManager)].filter(
-      field => !typeManager.isPersonField(field) && item.stringValueOfField(field),
+    fields = [...comparedFields(item, item, typeManager)].filter(field =>
+      typeManager.isPersonField(field) ? item.peopleForField(field).length : item.stringValueOfField(field),
     )
   }
   return fields.filter(field => field !== LOCAL_FILE_FIELD).sort()

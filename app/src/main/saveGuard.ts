@@ -1,5 +1,6 @@
-// Saving with two questions: what to do when another program changed the file, and when the document's encoding lacks
-// characters that it holds. The menu, the pages and a closing window all save through here.
+// Saving with three questions: what to do when another program changed the file, whether it was read in the right
+// encoding when that is a guess, and what to do when the document's encoding lacks characters that it holds. The menu, the
+// pages and a closing window all save through here.
 
 import { basename } from 'node:path'
 import type { SaveResult } from '#core/shared/contract.ts'
@@ -46,6 +47,21 @@ export async function saveWithEncodingGuard(
     }
   }
 
+  // Without a window there is nobody to ask, and the store refuses.
+  const doubt = window && store.openDoubt(documentId)
+  if (doubt) {
+    const answer = await ask(shell, {
+      parent: window,
+      message: t('save.doubtTitle'),
+      detail: t('save.doubtDetail', { name: basename(path), words: doubt.words.join('\n') }),
+      buttons: [t('save.wordsAreRight'), t('common.cancel')],
+      default: 1,
+      cancel: 1,
+    })
+    if (answer !== 0 || !store.has(documentId)) return cancelled
+    store.settleDoubt(documentId)
+  }
+
   const preview = store.saveEncodingPreview(documentId)
   let convert = false
   if (preview.lossy) {
@@ -62,7 +78,7 @@ export async function saveWithEncodingGuard(
     convert = answer === 0
   }
 
-  // Without the user's word the store refuses to replace a file that changed while the second question stood.
+  // Without the user's word the store refuses to replace a file that changed while the other questions stood.
   const saved = store.saveDocument(documentId, targetPath, {
     force: overwrite,
     ...(convert ? { encoding: 'utf8' } : { allowLossy: preview.lossy }),

@@ -4,12 +4,23 @@
 import { isUtf8 } from 'node:buffer'
 import iconv from 'iconv-lite'
 import type { EncodingOption } from '#core/shared/contract.ts'
+import { guessEncoding } from './guessEncoding.ts'
 
 export interface DecodedBib {
   /** Without the byte-order mark. */
   text: string
   encoding: string
   hadBom: boolean
+  doubt?: Doubt
+}
+
+/** A text may have been read in the wrong encoding. */
+export interface Doubt {
+  encoding: string
+  /** Some of its words, which will tell a reader. */
+  words: string[]
+  /** The user has seen them and found them right. */
+  isSettled?: boolean
 }
 
 export interface EncodedBib {
@@ -52,16 +63,33 @@ export function encodingLabel(id: string): string {
   return optionOf(id).label
 }
 
-/** Finds the encoding by the byte-order mark, else by what the bytes and the file's own header allow. */
+/** Finds the encoding by the byte-order mark, else by what the bytes and the file's own header allow, else by its words. */
 export function decodeBib(bytes: Buffer): DecodedBib {
   const marked = SUPPORTED_ENCODINGS.find(({ id }) => hasMark(bytes, id))
   if (marked) return decodeBibAs(bytes, marked.id)
   if (isUtf8(bytes) || isMostlyUtf8(bytes)) return decodeBibAs(bytes, 'utf8')
-  for (const id of [encodingOfHeader(bytes), 'windows1252']) {
-    const decoded = id && decodeBibAs(bytes, id)
-    if (decoded && !decoded.text.includes('\uFFFD')) return decoded
+  const named = decodeWhole(bytes, encodingOfHeader(bytes))
+  if (named) return named
+  const guess = guessEncoding(bytes)
+  const guessed = decodeWhole(bytes, guess)
+  if (guessed) return guessed
+  const western = decodeWhole(bytes, 'windows1252') ?? decodeBibAs(bytes, 'latin1')
+  return guess === 'windows1252' ? western : { ...western, doubt: doubtOf(western) }
+}
+
+/** Nothing when some of the bytes are not valid in the encoding. */
+function decodeWhole(bytes: Buffer, encoding: string | undefined): DecodedBib | undefined {
+  const decoded = encoding === undefined ? undefined : decodeBibAs(bytes, encoding)
+  return decoded?.text.includes('\uFFFD') ? undefined : decoded
+}
+
+export function doubtOf({ text, encoding }: DecodedBib): Doubt {
+  const words = new Set<string>()
+  for (const [word] of text.matchAll(/[^\s{}"#,=]{0,20}\P{ASCII}[^\s{}"#,=]{0,20}/gu)) {
+    if (word.length > 1) words.add(word)
+    if (words.size === 3) break
   }
-  return decodeBibAs(bytes, 'latin1')
+  return { encoding, words: [...words] }
 }
 
 /** Bytes that are not valid in the encoding become U+FFFD, in UTF-8 what they are in Windows Latin 1. */
@@ -91,6 +119,13 @@ function decodeDamagedUtf8(bytes: Buffer): string {
     const stray = iconv.decode(Buffer.from(found, 'latin1'), 'windows1252')
     return stray === '\uFFFD' ? found : stray
   })
+}
+
+/** Whether the bytes alone tell in which encoding they were written. */
+export function tellsEncoding(bytes: Buffer, encoding: string): boolean {
+  if (encoding.startsWith('utf')) return true
+  const { text, doubt } = decodeBib(bytes)
+  return !doubt && text === decodeBibAs(bytes, encoding).text
 }
 
 /** UTF-16 is always marked: nothing else in the file would tell it. */

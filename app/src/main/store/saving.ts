@@ -6,12 +6,13 @@ import { dirname, resolve } from 'node:path'
 import { tmrlFileKey } from '#core/bibtex/attachment.ts'
 import { MAX_FIELDS, serialize } from '#core/bibtex/write.ts'
 import type { EncodingPreview, SaveResult } from '#core/shared/contract.ts'
-import { decodeBibAs, encodeBib, encodingLabel, lostChars } from './encodings.ts'
+import { decodeBibAs, doubtOf, encodeBib, encodingLabel, lostChars, tellsEncoding } from './encodings.ts'
+import type { Doubt, EncodedBib } from './encodings.ts'
 import { documentFolder, rebasedAttachments, rebasedLinks, setAttachment } from './entryFiles.ts'
 import type { Attachment } from './entryFiles.ts'
 import { sameFile } from '../disk/sameFile.ts'
 import { giveUpMovedFiles, settleMovedFiles } from './movedFiles.ts'
-import type { DocumentState } from './state.ts'
+import type { DocumentState, StoreContext } from './state.ts'
 import { isWriteProtected, replaceFile } from '../disk/replaceFile.ts'
 import { wholeText } from './text.ts'
 import { rebuildFromText } from './undo.ts'
@@ -42,7 +43,12 @@ class ExternalChangeError extends Error {
 }
 
 /** Writes the document to its own file or to `targetPath`, which then becomes its file. */
-export function saveDocument(state: DocumentState, targetPath?: string, options: SaveOptions = {}): SaveResult {
+export function saveDocument(
+  state: DocumentState,
+  context: StoreContext,
+  targetPath?: string,
+  options: SaveOptions = {},
+): SaveResult {
   if (!targetPath && !state.path) throw new Error('This document has no file yet: choose one to save it in.')
   const target = resolve(targetPath || state.path)
   if (!options.force && target === resolve(state.path) && diskChangedSinceLoad(state)) {
@@ -51,6 +57,7 @@ export function saveDocument(state: DocumentState, targetPath?: string, options:
   if (isWriteProtected(target)) {
     throw new Error(`"${target}" is write-protected. Save As keeps your changes in another file.`)
   }
+  checkReading(state, target)
   const encoding = options.encoding ?? state.encoding
   const hadBom = state.hadBom && encoding === state.encoding
   const folders = [documentFolder(state.path), dirname(target)] as const
@@ -59,10 +66,9 @@ export function saveDocument(state: DocumentState, targetPath?: string, options:
   const linksBefore = links.map(({ item, field }) => ({ item, field, value: item.rawValueOfField(field)! }))
   try {
     for (const { item, field, value } of links) item.setField(field, value)
-    const text = serializeDocument(state, moved)
-    const { bytes, lossy } = encodeBib(text, encoding, hadBom)
+    const { bytes, lossy } = encodeDocument(state, moved, encoding, hadBom)
     if (lossy && !options.allowLossy) {
-      const chars = lostChars(text, encoding).join('  ')
+      const chars = lostChars(serializeDocument(state, moved), encoding).join('  ')
       throw new Error(`"${target}" was not saved: ${encodingLabel(encoding)} has no characters for  ${chars}`)
     }
     replaceFile(target, bytes, { backup: true })
@@ -74,7 +80,7 @@ export function saveDocument(state: DocumentState, targetPath?: string, options:
   for (const { item, field, record } of moved) setAttachment(state.library, item, field, record)
   const leavesOther = state.path !== '' && !sameFile(state.path, target)
   state.path = target
-  settleMovedFiles(state, leavesOther)
+  settleMovedFiles(state, context, leavesOther)
   state.dirty = false
   state.encoding = encoding
   state.hadBom = hadBom
@@ -82,6 +88,39 @@ export function saveDocument(state: DocumentState, targetPath?: string, options:
   restamp(state, fileStamp(target))
   dropUnsavedCopy(state)
   return { documentId: state.documentId, path: target }
+}
+
+/** The document as a file. Where the bytes alone would be read in another encoding, the header names it. */
+function encodeDocument(
+  state: DocumentState,
+  attachments: readonly Attachment[],
+  encoding: string,
+  withBom: boolean,
+): EncodedBib {
+  const encoded = encodeBib(serializeDocument(state, attachments), encoding, withBom)
+  if (tellsEncoding(encoded.bytes, encoding)) return encoded
+  const { library } = state
+  const header = { ...library.header, savedEncoding: encodingLabel(encoding) }
+  return encodeBib(serializeDocument({ ...state, library: { ...library, header } }, attachments), encoding, withBom)
+}
+
+/** What the user has to confirm before the document can be saved: its encoding is a guess. */
+export function openDoubt({ doubt }: DocumentState): Doubt | undefined {
+  return doubt?.words.length && !doubt.isSettled ? doubt : undefined
+}
+
+export function settleDoubt({ doubt }: DocumentState): void {
+  if (doubt) doubt.isSettled = true
+}
+
+/** Throws while the encoding is a guess: letters that were misread are written as TeX, and no encoding brings them back. */
+export function checkReading(state: DocumentState, target: string): void {
+  const doubt = openDoubt(state)
+  if (!doubt) return
+  throw new Error(
+    `"${target}" was not saved: its text encoding is a guess, which may have got these words wrong:  ${doubt.words.join('  ')}\n` +
+      'Save it in its window to confirm them, or choose another encoding in File > Text Encoding.',
+  )
 }
 
 /** The document as the text of a `.bib` file, with other records for some of its attached files if asked for. */
@@ -119,11 +158,17 @@ export function convertEncoding(state: DocumentState, encoding: string): void {
 }
 
 /** Reads the file again, as one in another encoding. Unsaved changes are lost, the undo steps stay. */
-export function rereadAs(state: DocumentState, encoding: string): void {
+export function rereadAs(state: DocumentState, context: StoreContext, encoding: string): void {
   const stamp = fileStamp(state.path)
-  const decoded = decodeBibAs(readFileSync(state.path), encoding)
+  const bytes = readFileSync(state.path)
+  const decoded = decodeBibAs(bytes, encoding)
+  const misread = decodeBibAs(bytes, state.encoding)
   rebuildFromText(state, decoded.text)
-  giveUpMovedFiles(state)
+  // Undo can still bring back what was read in the other encoding.
+  const doubt = doubtOf(misread)
+  for (const step of [...state.history.undo, ...state.history.redo]) step.doubt = doubt
+  state.doubt = undefined
+  giveUpMovedFiles(state, context)
   state.encoding = decoded.encoding
   state.hadBom = decoded.hadBom
   state.dirty = false

@@ -7,7 +7,7 @@ import { itemFiles, setAttachment } from './entryFiles.ts'
 import { serializeDocument } from './saving.ts'
 import { addItems, createState, fileTier, removeItems } from './state.ts'
 import type { DocumentState } from './state.ts'
-import { beginUndoGroup, endUndoGroup, redo, runInUndoGroup, snapshot, undo, UNDO_LIMIT, undoState } from './undo.ts'
+import { beginUndoGroup, endUndoGroup, redo, snapshot, undo, UNDO_LIMIT, undoState } from './undo.ts'
 
 const open = (text: string, path = '/lib/a.bib') => createState(parse(text), 'doc-0', path)
 
@@ -80,8 +80,8 @@ test('steps that share too little are dropped, the oldest first', () => {
     snapshot(state)
     state.library.preambles = [`@comment{${'x'.repeat(length)}}`]
   }
-  expect(state.history.undo.length).toBe(1)
   undo(state)
+  expect(undoState(state).canUndo).toBe(false)
   expect(state.library.preambles).toEqual(['@comment{xx}'])
 })
 
@@ -97,35 +97,44 @@ test('an entry that is too large for BibTeX can be edited, deleted and brought b
   expect(state.library.items[0]!.fieldNames().length).toBe(101)
 })
 
-test('a step without a change is not taken twice; a new one clears redo', () => {
-  const state = open('@misc{a, title = {A}}')
-  setField(state, 0, 'title', 'A')
-  snapshot(state)
-  expect(state.history.undo.length).toBe(1)
-  undo(state)
-  expect(undoState(state).canRedo).toBe(true)
+test('an operation that fails or changes nothing leaves no step and keeps Redo; another clears it', () => {
+  const state = open('@misc{a, title = {A}} @misc{b}')
+  const before = serializeDocument(state)
+  snapshot(state, 'Delete Entry')
+  removeItems(state, [state.library.items[1]!])
   setField(state, 0, 'title', 'B')
-  expect(undoState(state).canRedo).toBe(false)
+  undo(state)
+  const history = { canUndo: true, canRedo: true, undoLabel: 'Delete Entry', redoLabel: 'Set Field' }
+  expect(() => setField(state, 1, 'title', 'typed into the deleted entry')).toThrow()
+  setField(state, 0, 'title', 'A', 'Replace All')
+  expect(undoState(state)).toEqual(history)
+  snapshot(state, 'Failed')
+  undo(state)
+  expect(serializeDocument(state)).toBe(before)
+  setField(state, 0, 'title', 'C')
+  expect(undoState(state)).toEqual({ canUndo: true, canRedo: false, undoLabel: 'Set Field' })
 })
 
-test('a group is one step, also around groups and failures; without a change it is none', () => {
+test('a group is one step, also around groups; without a change it is none', () => {
   const state = open('@misc{a, title = {A}}')
   setField(state, 0, 'title', 'B')
   undo(state)
 
-  runInUndoGroup(state, 'Nothing', () => snapshot(state))
+  beginUndoGroup(state, 'Nothing')
+  snapshot(state)
+  endUndoGroup(state)
   expect(undoState(state)).toEqual({ canUndo: false, canRedo: true, redoLabel: 'Set Field' })
 
-  expect(() =>
-    runInUndoGroup(state, 'Run Script', () => {
-      runInUndoGroup(state, 'Script', () => setField(state, 0, 'title', 'C'))
-      setField(state, 0, 'year', '2001')
-      throw new Error('script')
-    }),
-  ).toThrow('script')
-  expect(state.history.undo.map(step => step.label)).toEqual(['Run Script'])
+  beginUndoGroup(state, 'Run Script')
+  beginUndoGroup(state, 'Script')
+  setField(state, 0, 'title', 'C')
+  endUndoGroup(state)
+  setField(state, 0, 'year', '2001')
+  endUndoGroup(state)
+  expect(undoState(state).undoLabel).toBe('Run Script')
   undo(state)
   expect(titles(state)).toEqual(['A'])
+  expect(undoState(state).canUndo).toBe(false)
 
   beginUndoGroup(state, 'Open')
   endUndoGroup(state)
@@ -136,8 +145,12 @@ test('a group is one step, also around groups and failures; without a change it 
   beginUndoGroup(state, 'Undone while open')
   setField(state, 0, 'title', 'E')
   undo(state)
-  endUndoGroup(state)
   expect(undoState(state)).toMatchObject({ undoLabel: 'Set Field', redoLabel: 'Undone while open' })
+  setField(state, 0, 'title', 'F')
+  endUndoGroup(state)
+  expect(undoState(state)).toEqual({ canUndo: true, canRedo: false, undoLabel: 'Undone while open' })
+  undo(state)
+  expect(titles(state)).toEqual(['D'])
 })
 
 test('steps taken before the library moved to another folder still name the same attached files', () => {

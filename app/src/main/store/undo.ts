@@ -10,6 +10,7 @@ import type { BibLibrary } from '#core/bibtex/read.ts'
 import { ENTRY_SEPARATOR } from '#core/bibtex/write.ts'
 import { tmrlFileKey, tmrlFileOwner } from '#core/bibtex/attachment.ts'
 import type { UndoState } from '#core/shared/contract.ts'
+import type { Doubt } from './encodings.ts'
 import { documentFolder, rebaseFiles } from './entryFiles.ts'
 import { bringBackMovedFiles } from './movedFiles.ts'
 import { nextDocumentId, replaceLibrary } from './state.ts'
@@ -22,15 +23,10 @@ interface UndoStep {
   text: LibraryText
   /** The folder from which the paths of attached files were relative. */
   folder: string | undefined
+  /** The doubt whether this text was read in the right encoding. */
+  doubt: Doubt | undefined
   /** How much text it holds that the library after it doesn't share; 0 for the last step, from which that may change. */
   unshared: number
-}
-
-interface UndoGroup {
-  before: LibraryText
-  redoBefore: UndoStep[]
-  /** The group's own step; none when the state before it is the last step's already. */
-  step: UndoStep | undefined
 }
 
 export interface UndoHistory {
@@ -38,8 +34,10 @@ export interface UndoHistory {
   undo: UndoStep[]
   /** The next one last. */
   redo: UndoStep[]
-  /** Open groups, innermost last. While there is one, operations take no steps of their own. */
-  groups: UndoGroup[]
+  /** How the library was when the last operation began. It counts as a step as soon as the library is another. */
+  begun?: UndoStep
+  /** The labels of the open groups, outermost first. While there is one, operations take no steps of their own. */
+  groups: string[]
 }
 
 export const UNDO_LIMIT = 100
@@ -47,48 +45,54 @@ export const UNDO_LIMIT = 100
 /** A change of all entries leaves a whole library of its own in each step: this many characters are kept at most. */
 const TEXT_LIMIT = 300_000_000
 
-/** Records an undo step, which the Edit menu shows as "Undo " and the label. Every operation begins with it. */
-export function snapshot(state: DocumentState, label = 'Edit'): boolean {
-  const { undo, groups } = state.history
-  if (groups.length) return false
-  const text = libraryText(state)
+/**
+ * Begins an undo step, which the Edit menu shows as "Undo " and the label. Every operation calls it first of all, before
+ * it checks or changes anything. One that then fails or changes nothing leaves no step and nothing else to do: Undo and
+ * Redo stay as they were.
+ */
+export function snapshot(state: DocumentState, label = 'Edit'): void {
+  if (state.history.groups.length) return
+  settleStep(state)
+  begin(state, label)
+}
+
+function begin(state: DocumentState, label: string): void {
+  state.history.begun = stepOf(state, label)
+}
+
+function stepOf(state: DocumentState, label: string): UndoStep {
+  return { label, text: libraryText(state), folder: documentFolder(state.path), doubt: state.doubt, unshared: 0 }
+}
+
+/** Makes a step of what was begun, or forgets it when the library is the same as before. */
+function settleStep(state: DocumentState): void {
+  const { history } = state
+  const { begun, undo, groups } = history
+  if (!begun) return
+  const isChanged = !sameText(libraryText(state), begun.text)
+  // An open group may still change something.
+  if (isChanged || !groups.length) history.begun = undefined
+  if (!isChanged) return
   const top = undo.at(-1)
-  if (top && sameText(top.text, text)) return false
-  if (top) top.unshared = unsharedLength(top.text, text)
-  undo.push({ label, text, folder: documentFolder(state.path), unshared: 0 })
+  if (top) top.unshared = unsharedLength(top.text, begun.text)
+  undo.push(begun)
   let kept = undo.reduce((sum, step) => sum + step.unshared, 0)
   while (undo.length > UNDO_LIMIT || kept > TEXT_LIMIT) kept -= undo.shift()!.unshared
-  state.history.redo = []
-  return true
+  history.redo = []
 }
 
 /** Until `endUndoGroup`, everything that is done to the document becomes one step. Groups nest. */
 export function beginUndoGroup(state: DocumentState, label: string): void {
-  const before = libraryText(state)
-  const redoBefore = state.history.redo
-  const step = snapshot(state, label) ? state.history.undo.at(-1) : undefined
-  state.history.groups.push({ before, redoBefore, step })
+  snapshot(state, label)
+  state.history.groups.push(label)
 }
 
-export function endUndoGroup(state: DocumentState): void {
-  const { history } = state
-  const group = history.groups.pop()
-  // Whoever undid the group while it was open has taken its step already.
-  if (!group?.step || group.step !== history.undo.at(-1) || !sameText(libraryText(state), group.before)) return
-  history.undo.pop()
-  history.redo = group.redoBefore
-}
-
-export function runInUndoGroup<T>(state: DocumentState, label: string, body: () => T): T {
-  beginUndoGroup(state, label)
-  try {
-    return body()
-  } finally {
-    endUndoGroup(state)
-  }
+export function endUndoGroup({ history }: DocumentState): void {
+  history.groups.pop()
 }
 
 export function undoState(state: DocumentState): UndoState {
+  settleStep(state)
   const undo = state.history.undo.at(-1)
   const redo = state.history.redo.at(-1)
   return {
@@ -101,26 +105,29 @@ export function undoState(state: DocumentState): UndoState {
 
 /** Answers whether there was a step. */
 export function undo(state: DocumentState): boolean {
-  return travel(state, state.history.undo, state.history.redo)
+  return travel(state, 'undo', 'redo')
 }
 
 export function redo(state: DocumentState): boolean {
-  return travel(state, state.history.redo, state.history.undo)
+  return travel(state, 'redo', 'undo')
 }
 
-function travel(state: DocumentState, from: UndoStep[], to: UndoStep[]): boolean {
-  const step = from.at(-1)
+function travel(state: DocumentState, from: 'undo' | 'redo', to: 'undo' | 'redo'): boolean {
+  settleStep(state)
+  const { history } = state
+  const step = history[from].at(-1)
   if (!step) return false
-  const text = libraryText(state)
-  const unshared = unsharedLength(text, step.text)
-  const now: UndoStep = { label: step.label, text, folder: documentFolder(state.path), unshared }
+  const now = stepOf(state, step.label)
+  now.unshared = unsharedLength(now.text, step.text)
   restore(state, step)
-  from.pop()
-  to.push(now)
+  history[from].pop()
+  history[to].push(now)
+  // What an open group still changes is undone as one more step.
+  if (history.groups.length) begin(state, history.groups[0]!)
   return true
 }
 
-function restore(state: DocumentState, { text, folder }: UndoStep): void {
+function restore(state: DocumentState, { text, folder, doubt }: UndoStep): void {
   const { texts } = state.upkeep
   const entries = text.pages.flat()
   // An entry that still has the very text of the step was not touched since, and stays as it is.
@@ -155,12 +162,14 @@ function restore(state: DocumentState, { text, folder }: UndoStep): void {
   }
   rebaseFiles(state.library, folder, documentFolder(state.path))
   bringBackMovedFiles(state, staying)
+  state.doubt = doubt
   state.dirty = true
 }
 
 /** Replaces all that is known of the document by what the text reads as. Its entries get new item ids. */
 export function rebuildFromText(state: DocumentState, text: string, isWhole = false): void {
   const library = parse(text, isWhole)
+  settleStep(state)
   nextDocumentId()
   replaceLibrary(state, library)
 }

@@ -1,0 +1,33 @@
+import iconv from 'iconv-lite'
+import { expect, test } from 'vitest'
+import { guessEncoding } from './guessEncoding.ts'
+
+const ENGLISH = `@article{smith, author = {Smith, John and Miller, Anne}, title = {The structure of science},
+  journal = {Journal of Applied Physics}, publisher = {Cambridge University Press}}\n`
+
+test.each<[string, ...encodings: string[]]>([
+  ['Współczesna myśl, Stanisław Leśniewski', 'windows1250', 'latin2'],
+  ['Jiří Matoušek, Dějiny české literatury, Růžička', 'windows1250', 'latin2'],
+  ['Чебышёв, Теория вероятностей. — М.: «Наука»', 'windows1251', 'koi8r'],
+  ['Καραθεοδωρή, Εισαγωγή στη θεωρία', 'greek'],
+  ['Şevket Yıldız, Türkiye üzerine düşünceler', 'latin5'],
+  ['李建国, 自然语言处理综述', 'gb18030'],
+  ['王小明, 經濟發展與社會變遷', 'big5'],
+  ['山田太郎, 日本語の研究とデータベース', 'shiftjis', 'eucjp'],
+  ['김철수, 자연어 처리 입문', 'euckr'],
+  ['Thérèse Lefèvre, L’économie française à Genève', 'windows1252', 'macroman'],
+  ['Müller, Über die Größe', 'windows1252', 'macroman'],
+  ['Søren Jørgensen, Ørsted, Åse', 'windows1252', 'macroman'],
+  ['García Núñez', 'windows1252', 'macroman'],
+  ['“Don’t” – 25 °C', 'windows1252'],
+])('recognises %s among English text', (text, ...encodings) => {
+  for (const encoding of encodings) {
+    const bytes = iconv.encode(`${ENGLISH}@book{other, title = {${text}}}\n${ENGLISH}`, encoding)
+    expect(guessEncoding(bytes)).toBe(encoding)
+  }
+})
+
+test('is unsure of words that two encodings can hold', () => {
+  expect(guessEncoding(iconv.encode('Genève', 'windows1252'))).toBeUndefined()
+  expect(guessEncoding(iconv.encode('Kučera', 'windows1250'))).toBeUndefined()
+})
