@@ -67,7 +67,6 @@ test('a new field needs a name that BibTeX reads and room; those that are there 
   const merge: EditCommand = { kind: 'mergeEntries', primaryId, otherIds: [other] }
   expect(() => applyEdit(state, context(), merge)).toThrow('Too many fields')
   undo(state)
-  undo(state)
   expect(serializeDocument(state)).toBe(before)
 })
 
@@ -154,9 +153,58 @@ test('entries with a new cite key, or merged into another, stay in their static 
   const [primaryId, , ...otherIds] = idsOf(state).slice(0, 4) as [string, ...string[]]
   applyEdit(state, context(), { kind: 'mergeEntries', primaryId, otherIds })
   expect(members()).toBe('b,x,gone')
-  expect(textsOf(state, 'crossref')).toEqual(['', '', 'b'])
+  expect(textsOf(state, 'crossref')).toEqual(['b', '', ''])
   while (undo(state));
   expect(members()).toBe('A,b, c,gone')
+})
+
+test('an entry that gets a Crossref moves before its parent; all others keep their places', () => {
+  const state =
+    open(`@book{p} @inbook{behind, crossref = {p}} @misc{x} @misc{c, crossref = {x}} @misc{a, crossref = {p}}
+    @misc{b}`)
+  const before = serializeDocument(state)
+  const id = (citeKey: string) => state.library.items.find(item => item.citeKey === citeKey)!.id
+  const steps: [command: EditCommand, keys: string][] = [
+    [{ kind: 'setField', itemId: id('b'), field: 'crossref', value: 'A' }, 'p behind x c b a'],
+    [{ kind: 'setCiteKey', itemId: id('p'), citeKey: 'q' }, 'q behind x c b a'],
+    [{ kind: 'addEntry', crossref: 'q' }, 'untitled q behind x c b a'],
+    [{ kind: 'duplicateEntry', itemId: id('a') }, 'untitled a-copy q behind x c b a'],
+    // Its own child comes along.
+    [{ kind: 'setField', itemId: id('x'), field: 'crossref', value: 'q' }, 'untitled a-copy c x q behind b a'],
+    [{ kind: 'setField', itemId: id('x'), field: 'crossref', value: 'none' }, 'untitled a-copy c x q behind b a'],
+    [{ kind: 'setField', itemId: id('a'), field: 'crossref', value: 'new' }, 'untitled a-copy c x q behind b a'],
+    [{ kind: 'setCiteKey', itemId: id('x'), citeKey: 'new' }, 'untitled a-copy c b a new q behind'],
+  ]
+  for (const [command, keys] of steps) {
+    applyEdit(state, context(), command)
+    expect(keysOf(state).join(' ')).toBe(keys)
+  }
+  while (undo(state));
+  expect(serializeDocument(state)).toBe(before)
+
+  // Each is the other's parent.
+  edit(state, 0, { kind: 'setField', field: 'crossref', value: 'behind' })
+  batchEdit(state, context(), idsOf(state), { kind: 'setField', field: 'crossref', value: 'b' })
+  expect(keysOf(state).at(-1)).toBe('b')
+})
+
+test('notes follow the entries that they name, in whatever form they are stored', () => {
+  const packed = encodeCompressed('[[ A_1 ]], \\citet[see][p. 4]{x, a_1} and \\fullcite{b}; a_1, [[a_12]]')
+  const state = open(String.raw`@misc{a_1, title = {b}} @misc{b, title = {c}} @misc{open, annote = {[[a\_1]] 5\%, {A}}}
+    @misc{packed, tmrl-annotation = {${packed}}} @misc{readable, annote = {\cite%7Ba_1,b%7D}}`)
+  const notes = () => state.library.items.slice(2).map(readAnnotation)
+  const before = notes()
+  agentRegenerateCiteKeys(state, context({ citeKeyFormat: '%f{Title}0' }), ['b', 'a_1'])
+  expect(notes()).toEqual([
+    '[[b]] 5\\%, {A}',
+    '[[ b ]], \\citet[see][p. 4]{x, b} and \\fullcite{c}; a_1, [[a_12]]',
+    '\\cite{b,c}',
+  ])
+  undo(state)
+  expect(notes()).toEqual(before)
+  edit(state, 2, { kind: 'setField', field: 'annote', value: '[[B]]' })
+  edit(state, 1, { kind: 'setCiteKey', citeKey: 'd' })
+  expect(notes()[0]).toBe('[[d]]')
 })
 
 test('generated keys differ from those of all entries, made before or after', () => {
@@ -173,13 +221,12 @@ test('generated keys differ from those of all entries, made before or after', ()
 test('new entries and copies get keys of their own; a copy keeps macros and attached files', () => {
   const blob = encodeTmrlFile({ relativePath: 'x.pdf' })
   const state = open(`@string{acm = "ACM"} @misc{Untitled, publisher = acm, tmrl-file-1 = {${blob}}}`)
-  applyEdit(state, context(), { kind: 'addEntry', crossref: 'Untitled' })
+  applyEdit(state, context(), { kind: 'addEntry' })
   applyEdit(state, context(), { kind: 'addEntry', entryType: 'book' })
   edit(state, 0, { kind: 'duplicateEntry' })
   const { affectedItemId } = edit(state, 0, { kind: 'duplicateEntry' })
   expect(keysOf(state)).toEqual(['Untitled', 'untitled-1', 'untitled-2', 'Untitled-copy', 'Untitled-copy-1'])
   expect(state.library.items.map(item => item.type)).toEqual(['misc', 'article', 'book', 'misc', 'misc'])
-  expect(textsOf(state, 'crossref')[1]).toBe('Untitled')
   const copy = state.itemsById.get(affectedItemId!)!
   expect(itemFiles(copy, state.library, state.path).map(file => file.url)).toEqual(['/lib/x.pdf'])
   expect(serializeDocument(state).match(/publisher = acm/g)).toHaveLength(3)

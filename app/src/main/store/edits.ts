@@ -24,6 +24,7 @@ import { keywordsOf, otherForm, writeField } from './fields.ts'
 import { doMerge } from './findMerge.ts'
 import { replaceMembers } from './groups.ts'
 import { ABSTRACT_FIELD, ANNOTATION_FIELD, writeAbstract, writeAnnotation } from './noteFields.ts'
+import { followInNotes, itemsNaming } from './noteKeys.ts'
 import { addItems, fileTier, itemForCiteKey, itemOf, itemsWithCrossref, removeItems } from './state.ts'
 import type { DocumentState, StoreContext } from './state.ts'
 import { snapshot } from './undo.ts'
@@ -181,17 +182,17 @@ function duplicateEntry(state: DocumentState, source: BibItem): BibItem {
   return copy
 }
 
-/** Crossrefs and static groups that name one of the others now name the primary entry. */
+/** Crossrefs, notes and static groups that name one of the others now name the primary entry. */
 function mergeEntries(state: DocumentState, primaryId: string, otherIds: readonly string[]): BibItem {
   const others = otherIds.flatMap(id => (id === primaryId ? [] : (state.itemsById.get(id) ?? [])))
-  const parents = others.filter(item => isCrossrefParent(state, item))
+  const named = others.filter(item => isNamed(state, item))
   const primary = doMerge(state, primaryId, otherIds)
   const to = primary.citeKey
   followInGroups(
     state,
     others.map(item => ({ item, from: item.citeKey, to })),
   )
-  cascadeCrossrefRenames(state, new Map(parents.map(item => [item.citeKey.toLowerCase(), to])))
+  followInEntries(state, new Map(named.map(item => [item.citeKey.toLowerCase(), to])))
   return primary
 }
 
@@ -223,7 +224,7 @@ function changeCiteKeys(
   items: readonly BibItem[],
   newKeyOf: (item: BibItem) => string,
 ): CiteKeyChanges {
-  const parents = new Set(items.filter(item => isCrossrefParent(state, item)))
+  const named = new Set(items.filter(item => isNamed(state, item)))
   const changes: Renamed[] = []
   const renames = new Map<string, string>()
   for (const item of items) {
@@ -232,13 +233,14 @@ function changeCiteKeys(
     if (to === from) continue
     item.setCiteKey(to)
     changes.push({ item, from, to })
-    if (parents.has(item)) renames.set(from.toLowerCase(), to)
+    if (named.has(item)) renames.set(from.toLowerCase(), to)
   }
   followInGroups(state, changes)
-  return {
-    changes: changes.map(({ from, to }) => ({ from, to })),
-    crossrefUpdated: cascadeCrossrefRenames(state, renames),
-  }
+  const { items: order } = state.library
+  const crossrefUpdated = followInEntries(state, renames)
+  // Children have the parents that they had, so they keep their places.
+  state.library.items = order
+  return { changes: changes.map(({ from, to }) => ({ from, to })), crossrefUpdated }
 }
 
 interface Renamed {
@@ -263,13 +265,17 @@ function followInGroups(state: DocumentState, changes: readonly Renamed[]): void
   replaceMembers(state, keys)
 }
 
-/** Of several entries with one cite key, Crossrefs lead to the first. */
-function isCrossrefParent(state: DocumentState, item: BibItem): boolean {
-  return itemsWithCrossref(state, item.citeKey).length > 0 && itemForCiteKey(state, item.citeKey) === item
+/** Whether a Crossref or a note leads to the entry: of several with one cite key, to the first. */
+function isNamed(state: DocumentState, item: BibItem): boolean {
+  const { citeKey } = item
+  const names = itemsWithCrossref(state, citeKey).length || itemsNaming(state, citeKey).length
+  return names > 0 && itemForCiteKey(state, citeKey) === item
 }
 
-/** Points Crossrefs to new cite keys, given by the lower-cased old ones. Answers how many changed. */
-function cascadeCrossrefRenames(state: DocumentState, renames: ReadonlyMap<string, string>): number {
+/** Points Crossrefs and notes to new cite keys, given by the lower-cased old ones. Answers how many Crossrefs changed. */
+function followInEntries(state: DocumentState, renames: ReadonlyMap<string, string>): number {
+  const naming = [...renames.keys()].flatMap(from => itemsNaming(state, from))
+  followInNotes(new Set(naming), renames)
   // Found before the first one changes: where a becomes b and b becomes c, no Crossref goes from a to c.
   const changed = [...renames].flatMap(([from, to]) =>
     itemsWithCrossref(state, from)

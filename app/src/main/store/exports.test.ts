@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { parse } from '#core/bibtex/read.ts'
-import { exportText, renderExportTemplate } from './exports.ts'
+import { entryText, exportText, renderExportTemplate } from './exports.ts'
 import { createState } from './state.ts'
 
 const TEXT = `@string{things = {Things}} @string{jt = {Journal of } # things} @string{other = {O}}
@@ -73,6 +73,35 @@ test('BibTeX of chosen entries, whole and without the marks of their owner', () 
   expect(minimal).not.toContain('rating')
 })
 
+test('BibTeX of entries has their parents, each once and after its children', () => {
+  const text = `@misc{x} @book{p, rating = {3}} @inbook{a, crossref = {P}} @inbook{b, crossref = {p}} @misc{y}
+    @misc{m, crossref = {n}} @misc{n, crossref = {m}}`
+  const document = createState(parse(text), 'doc-1')
+  const idOf = new Map(document.library.items.map(item => [item.citeKey, item.id]))
+  const exported = (format: 'bibtex' | 'bibtex-minimal', keys: string) =>
+    Array.from(
+      exportText(
+        document,
+        format,
+        keys.split(' ').map(key => idOf.get(key)!),
+      ).matchAll(/^@\w+\{(\w)/gm),
+    )
+      .map(match => match[1])
+      .join(' ')
+  expect(exported('bibtex', 'a')).toBe('a p')
+  expect(exported('bibtex-minimal', 'p x b y a')).toBe('x b y a p')
+  expect(exported('bibtex', 'm x')).toBe('m n x')
+  expect(entryText(document, idOf.get('a')!)).not.toContain('@book')
+  expect(entryText(document, 'gone')).toBe('')
+})
+
+test('people who are not named are "et al." for readers and nobody for programs', () => {
+  const document = createState(parse('@misc{a, author = {Smith, John and others}}'), 'doc-1')
+  expect(exportText(document, 'html')).toContain('>Smith, John, et al.<')
+  expect(exportText(document, 'ris')).not.toMatch(/others|et al/)
+  expect(exportText(document, 'csv')).toContain('a,misc,"Smith, John",')
+})
+
 test('a template sees every entry, escaped, and tells what is wrong with it', () => {
   const body =
     '{{title}} {{count}}:{{#each entries}} {{citeKey}} {{title}} {{field "RATING"}} {{join authors "/"}};{{/each}}'
@@ -81,6 +110,11 @@ test('a template sees every entry, escaped, and tells what is wrong with it', ()
   )
   expect(() => renderExportTemplate(state(), '{{#if}}')).toThrow('Template error: ')
   expect(exportText(state(), 'html')).toContain('<h1>Thesis <span class="count">(2)</span></h1>')
+})
+
+test('a page has characters in the place of formulas', () => {
+  const document = createState(parse('@misc{a, title = {The $k$-core of CO$_2$, \\$5 to \\$10}}'), 'doc-1')
+  expect(exportText(document, 'html')).toContain('The k-core of CO₂, $5 to $10<')
 })
 
 test.each(['10.1/x', 'https://doi.org/10.1/x', 'http://dx.doi.org/10.1/x', 'doi:10.1/x'])('a page links %s', doi => {

@@ -8,8 +8,9 @@ import { splitList } from '#core/model/lists.ts'
 import { sharedTypeManager } from '#core/model/types.ts'
 import { macrosIn, type MacroDefinition } from '#core/model/values.ts'
 import type { ExportFormat } from '#core/shared/contract.ts'
-import { splitNameList } from '#core/names/person.ts'
+import { OTHERS, splitNameList } from '#core/names/person.ts'
 import { toDisplay } from '#core/tex/display.ts'
+import { formulasAsText } from '#core/tex/formulas.ts'
 import { otherForm, shownText, textOf } from './fields.ts'
 import { compileTemplate } from '../render/panels.ts'
 import { serializeDocument } from './saving.ts'
@@ -21,8 +22,11 @@ const pagesOf = (item: BibItem): string => shownText(item, 'Pages').replaceAll('
 const either = (item: BibItem, ...fields: string[]): string =>
   fields.map(field => shownText(item, field)).find(Boolean) ?? ''
 
-const authorList = (item: BibItem, field = 'Author'): string[] =>
-  splitNameList(textOf(item, field)).map(toDisplay).filter(Boolean)
+/** `others` stands for further people, who have no names: readers want to know of them, other programs don't. */
+const authorList = (item: BibItem, field = 'Author', others = ''): string[] =>
+  splitNameList(textOf(item, field))
+    .map(name => (name === OTHERS ? others : toDisplay(name)))
+    .filter(Boolean)
 
 // ---- Templates
 
@@ -49,7 +53,7 @@ function templateEntry(item: BibItem): TemplateEntry {
     const value = otherForm(name) ? toDisplay(textOf(item, name)).trim() : shownText(item, name)
     if (value) fields[name] = value
   }
-  const authors = authorList(item)
+  const authors = authorList(item, 'Author', 'et al.')
   return {
     citeKey: item.citeKey,
     type: item.type,
@@ -97,8 +101,9 @@ body { max-width: 820px; margin: 2rem auto; padding: 0 1rem; font: 15px/1.5 syst
 </html>
 `
 
+/** Nothing sets formulas there, unlike where a user's template may lead. */
 export const exportHtml = (items: readonly BibItem[], title?: string): string =>
-  renderTemplate(HTML_TEMPLATE, items, title === undefined ? {} : { title })
+  renderTemplate(HTML_TEMPLATE, items, title === undefined ? {} : { title }).replace(/>[^<]+/g, formulasAsText)
 
 // ---- RIS and CSV
 
@@ -190,6 +195,21 @@ function minimalEntry(item: BibItem): BibItem {
   return new BibItem({ type, citeKey, fields, macroResolver }, sharedTypeManager)
 }
 
+/** With all parents, each once and behind its children: BibTeX takes a chapter's book from what follows it. */
+function withParents(items: readonly BibItem[]): BibItem[] {
+  const parentsFirst = new Set<BibItem>()
+  for (const item of items.toReversed()) {
+    const line = new Set<BibItem>()
+    let next: BibItem | undefined = item
+    for (; next && !parentsFirst.has(next) && !line.has(next); next = next.crossrefParent()) line.add(next)
+    for (const member of [...line].reverse()) parentsFirst.add(member)
+  }
+  return [...parentsFirst].reverse()
+}
+
+/** The entry alone, with the macros that it uses. */
+export const entryText = (state: DocumentState, itemId: string): string => asBibtex(state, chosen(state, [itemId]))
+
 /** The entries as a text that stands for itself: the macros that they use come first. */
 function asBibtex(state: DocumentState, items: readonly BibItem[]): string {
   const entries = items.map(item => serializeEntry(item, state.library.tmrlFiles))
@@ -220,9 +240,9 @@ export function exportText(state: DocumentState, format: ExportFormat, itemIds?:
   const items = chosen(state, itemIds)
   switch (format) {
     case 'bibtex':
-      return itemIds ? asBibtex(state, items) : serializeDocument(state)
+      return itemIds ? asBibtex(state, withParents(items)) : serializeDocument(state)
     case 'bibtex-minimal':
-      return asBibtex(state, items.map(minimalEntry))
+      return asBibtex(state, withParents(items).map(minimalEntry))
     case 'ris':
       return exportRis(items)
     case 'csv':

@@ -17,17 +17,16 @@ const search = (state: DocumentState, request: Partial<FindReplaceRequest>) =>
 
 test('a preview shows what applying then does, as one step', () => {
   const state = open('@misc{a, pages = {10--20}} @misc{b, pages = {7}, note = {1--2, 3--4}}')
-  const request = { find: String.raw`(\d+)--(?<end>\d+)`, replace: '$1–$<end>', regex: true }
+  const request = { find: String.raw`(\d+)–(?<end>\d+)`, replace: '$1-$<end>', regex: true }
   const preview = search(state, request)
   expect(preview).toMatchObject({ total: 3, applied: false, dirty: false })
   expect(preview.matches.map(({ field, before, after, count }) => [field, before, after, count])).toEqual([
-    ['Pages', '10--20', '10–20', 1],
-    ['Note', '1--2, 3--4', '1–2, 3–4', 2],
+    ['Pages', '10–20', '10-20', 1],
+    ['Note', '1–2, 3–4', '1-2, 3-4', 2],
   ])
   expect(undoState(state).canUndo).toBe(false)
   expect(search(state, { ...request, apply: true })).toEqual({ ...preview, applied: true, dirty: true })
-  expect(state.library.items[0]!.stringValueOfField('pages')).toBe('10–20')
-  expect(serializeDocument(state)).toContain('pages = {10--20}')
+  expect(state.library.items[0]!.stringValueOfField('pages')).toBe('10-20')
   undo(state)
   expect(state.library.items[1]!.stringValueOfField('note')).toBe('1--2, 3--4')
 })
@@ -46,13 +45,31 @@ test.each<[string, Partial<FindReplaceRequest>, string]>([
 })
 
 test.each([
-  ['Müller', 'Maier', 'M{\\"u}ller, MÜLLER, Mu\u0308ller', 'Maier, Maier, Maier'],
-  ['&', 'and', 'Science {\\&} Technology & \\& more', 'Science {and} Technology and and more'],
+  [
+    'Müller',
+    'Maier',
+    String.raw`M{\"u}ller, M\"uller, M{\"{u}}ller, MÜLLER, Mu` + '\u0308ller',
+    'Maier, '.repeat(4) + 'Maier',
+  ],
+  ['of the Art', 'of Art', 'State of\n\t the~Art of {t}he {A}rt', 'State of Art of Art'],
+  ['E. Knuth', 'K.', 'Donald~E.~Knuth', 'Donald~K.'],
+  ['&', 'and', 'Science {\\&} Technology & \\& more', 'Science and Technology and and more'],
   ['EUR', '$$5$ $&', 'EUR 3', '$$5$ $& 3'],
-  ['u', 'ue', 'M{\\"u}ller, \\u {\\v u} {\\em u} {\\"Uber}', 'M{\\"u}ller, \\ue {\\v u} {\\em ue} {\\"Uber}'],
+  ['u', 'ue', 'M{\\"u}ller, {\\em u}', 'M{\\"u}ller, {\\em ue}'],
   ['s', 'z', 'Stra{\\ss}e', 'ztra{\\ss}e'],
-  ['\\"u', 'ü', 'M{\\"u}ller', 'M{ü}ller'],
+  ['don’t', 'do', "I don't", 'I do'],
+  ['1--2', '3', '1--2, 1–2', '3, 3'],
+  ['±', '+', '1 $\\pm$ 2', '1 + 2'],
   ['\u00ad', '', 'well-known', 'well-known'],
+  // Groups and commands around what is found, or half in it, stay whole.
+  ['Same', 'Other', '{S}ame {{Same}} \\emph{Same} \\textbf{Sa}me', '{Other} {{Other}} \\emph{Other} \\textbf{Other}'],
+  ['a b', 'x', 'a {b} {\\em c a} b a \\emph{b c}', 'x {\\em c x} x\\emph{ c}'],
+  ['tex', 'x', '\\LaTeX{} and \\TeX', 'Lax and x'],
+  ['/', 's', 'K\\o/l, \\o/', 'K\\o{}sl, \\o{}s'],
+  ['http:', 'https:', '\\url{http://x.org/a\\_b}', '\\url{https://x.org/a\\_b}'],
+  // TeX is found as it is stored.
+  ['\\"u', 'ü', 'M{\\"u}ller', 'M{ü}ller'],
+  ['{A}', 'A', '{A} B', 'A B'],
 ])('finds "%s" however it is written', (find, replace, title, expected) => {
   const state = open(`@misc{a, title = {${title}}}`)
   search(state, { find, replace, apply: true })
@@ -82,17 +99,30 @@ test('an invalid pattern is told, and nothing to find is no work', () => {
   expect(search(state, { apply: true })).toEqual({ matches: [], fields: 0, total: 0, applied: false, dirty: false })
 })
 
-test('searches the chosen entries and field, macros included, and never encoded data', () => {
+test('searches the chosen entries and field, macros included; Crossref only when chosen, and never encoded data', () => {
   const blob = encodeTmrlFile({ relativePath: 'x.pdf' })
-  const state = open(`@string{m = {Ada}} @misc{a, title = m # { 1}, note = {Ada}} @misc{b, title = {Ada}}
+  const state =
+    open(`@string{m = {Ada}} @misc{a, title = m # { 1}, note = {Ada}} @misc{b, title = {Ada}, crossref = {a}}
     @misc{c, tmrl-file-1 = {${blob}}, tmrl-annotation = {${encodeCompressed('Ada')}}}`)
   const ids = state.library.items.map(item => item.id)
   const found = (request: Partial<FindReplaceRequest>) =>
     search(state, { find: 'a', ...request }).matches.map(({ citeKey, field }) => `${citeKey} ${field}`)
   expect(found({})).toEqual(['a Title', 'a Note', 'b Title'])
   expect(found({ field: 'title', itemIds: [ids[0]!, 'gone'] })).toEqual(['a title'])
+  expect(found({ field: 'Crossref' })).toEqual(['b Crossref'])
   expect(found({ field: 'Tmrl-File-1' })).toEqual([])
   expect(found({ groupId: 'g#0#0' })).toEqual([])
+})
+
+test('patterns see what is shown; with a brace or a backslash in them, what is stored', () => {
+  const state = open(String.raw`@misc{a, title = {The {\"O}rsted\n  \emph{B}ook}}`.replace('\\n', '\n'))
+  const replaced = (find: string, replace: string) => {
+    const { matches } = search(state, { find, replace, regex: true, apply: true })
+    return [matches[0]!.before, state.library.items[0]!.stringValueOfField('title')]
+  }
+  expect(replaced('^The (\\S+) (.*)$', '$2: $1')).toEqual(['The Örsted Book', 'Book: Örsted'])
+  expect(replaced('(B)ook', '\\emph{$1}ook')).toEqual(['Book: Örsted', '\\emph{B}ook: Örsted'])
+  expect(replaced('\\\\emph\\{(.)\\}', '$1')).toEqual(['\\emph{B}ook: Örsted', 'Book: Örsted'])
 })
 
 test.each([
@@ -100,6 +130,8 @@ test.each([
   ['annote', '50%25', '%', '{', '50{'],
   ['abstract', '{\\"U}ber 5% x', 'x', 'y', '{\\"U}ber 5% y'],
   ['abstract', 'plain', 'plain', '%25', '%25'],
+  ['annote', '\\cite{a}', 'cite', 'citet', '\\citet{a}'],
+  ['annote', 'One ~~M{\\"u}ller~~\n\n- Two', 'müller~~ - two', 'x', 'One ~~x'],
 ])('replaces in the %s "%s" as it is read', (field, stored, find, replace, expected) => {
   const state = open(`@misc{a, ${field} = {${stored}}}`)
   search(state, { find, replace, apply: true })

@@ -2,16 +2,19 @@
 import { runInNewContext } from 'node:vm'
 import { tmrlFileKey, TMRL_FILE_RE } from '#core/bibtex/attachment.ts'
 import { checkRoom } from '#core/bibtex/write.ts'
-import { equivalenceKey, itemsEquivalent } from '#core/model/equivalence.ts'
+import { comparedFields, equivalenceKey, itemsEquivalent } from '#core/model/equivalence.ts'
 import type { BibItem } from '#core/model/item.ts'
 import { fieldKey, sharedTypeManager } from '#core/model/types.ts'
+import { authorsEquivalent } from '#core/names/person.ts'
+import type { PersonName } from '#core/names/person.ts'
 import type { DuplicateGroup, FindReplaceRequest, FindReplaceResult } from '#core/shared/contract.ts'
-import { detexify } from '#core/tex/display.ts'
-import { balanceBraces, texify } from '#core/tex/tex.ts'
+import { asReopened, toDisplay } from '#core/tex/display.ts'
 import { keywordsOf, otherForm, shownText } from './fields.ts'
 import { nextTmrlFileIndex, setAttachment } from './entryFiles.ts'
 import { membersOf } from './listing.ts'
-import { ABSTRACT_COMPRESSED_FIELD, COMPRESSED_FIELD, decodeReadable, encodeReadable } from './noteFields.ts'
+import { ABSTRACT_COMPRESSED_FIELD, COMPRESSED_FIELD, decodeReadable, storedLike } from './noteFields.ts'
+import { readShown, replaceAt, replaceShown } from './replaceShown.ts'
+import type { Change } from './replaceShown.ts'
 import { itemOf, removeItems } from './state.ts'
 import type { DocumentState } from './state.ts'
 import { snapshot } from './undo.ts'
@@ -24,11 +27,11 @@ type Search = Omit<FindReplaceRequest, 'documentId'>
 const LISTED = 40
 
 /**
- * Finds text in fields as they are stored, TeX included. With `apply` it is replaced, as one undo step. Nothing changes
- * when the pattern is invalid or takes too long.
+ * Finds text as people read it, however the file spells it; text with TeX in it is found as it is stored. With `apply`
+ * it is replaced, as one undo step. Nothing changes when the pattern is invalid or takes too long.
  */
 export function findReplace(state: DocumentState, search: Search): FindReplaceResult {
-  const { find, replace, regex, apply } = search
+  const { find, regex, apply } = search
   const nothing: FindReplaceResult = { matches: [], fields: 0, total: 0, applied: false, dirty: state.dirty }
   if (!find) return nothing
   if (apply) snapshot(state)
@@ -36,56 +39,83 @@ export function findReplace(state: DocumentState, search: Search): FindReplaceRe
   let hits: Hit[]
   try {
     const pattern = patternOf(search)
-    hits = regex
-      ? inTime(state, () => hitsIn(texts, pattern, text => text.replace(pattern, replace)))
-      : // Put in as it was typed, dollar signs included.
-        hitsIn(texts, pattern, text => text.replace(pattern, () => replace))
+    hits = regex ? inTime(state, () => hitsIn(texts, pattern, search)) : hitsIn(texts, pattern, search)
   } catch (failure) {
     return { ...nothing, error: (failure as Error).message }
   }
   if (apply) {
-    for (const { item, field, stored, before, after } of hits) {
-      if (after === before) continue
-      item.setField(field, otherForm(field) ? storedLike(stored, before, after) : after)
+    for (const { item, field, stored, text, changes } of hits) {
+      const changed = asStored(search) ? replaceAt(text, changes) : replaceShown(field, text, changes)
+      if (changed === text) continue
+      item.setField(field, otherForm(field) ? storedLike(stored, changed) : changed)
       state.dirty = true
     }
   }
-  const matches = hits.slice(0, LISTED).map(({ item, field, before, after, count }) => {
-    return { itemId: item.id, citeKey: item.citeKey, field, before, after, count }
+  const matches = hits.slice(0, LISTED).map(({ item, field, before, changes }) => {
+    const { id: itemId, citeKey } = item
+    return { itemId, citeKey, field, before, after: replaceAt(before, changes), count: changes.length }
   })
-  const total = hits.reduce((sum, { count }) => sum + count, 0)
+  const total = hits.reduce((sum, { changes }) => sum + changes.length, 0)
   return { matches, fields: hits.length, total, applied: apply, dirty: state.dirty }
 }
+
+/** Whether what is sought can only stand in TeX: it has braces or a backslash. */
+const asStored = ({ find, regex }: Search): boolean => (regex ? /\\[\\{}]/ : /[\\{}]/).test(find)
 
 interface SearchedText {
   item: BibItem
   field: string
+  /** As the field has it. */
   stored: string
+  /** Without the escapes of a note. */
+  text: string
+  /** What is searched. */
   before: string
 }
 
 interface Hit extends SearchedText {
-  after: string
-  count: number
+  /** Of `before`. */
+  changes: Change[]
 }
 
-function searchedTexts(state: DocumentState, { field, groupId, itemIds }: Search): SearchedText[] {
+function searchedTexts(state: DocumentState, search: Search): SearchedText[] {
+  const { field, groupId, itemIds } = search
   const chosen = itemIds && new Set(itemIds)
+  const isStored = asStored(search)
   const texts: SearchedText[] = []
   for (const item of membersOf(state, groupId)) {
     if (chosen && !chosen.has(item.id)) continue
-    for (const name of field ? [field] : item.fieldNames()) {
+    for (const name of field ? [field] : item.fieldNames().filter(isText)) {
       const stored = isEncodedField(name) ? '' : item.stringValueOfField(name)
-      if (stored) texts.push({ item, field: name, stored, before: otherForm(name) ? decodeReadable(stored) : stored })
+      if (!stored) continue
+      const text = otherForm(name) ? decodeReadable(stored) : stored
+      texts.push({ item, field: name, stored, text, before: isStored ? text : readShown(name, text) })
     }
   }
   return texts
 }
 
-function hitsIn(texts: readonly SearchedText[], pattern: RegExp, replaced: (text: string) => string): Hit[] {
+/** A Crossref is a cite key: another text in it would lead to another entry, or to none. */
+const isText = (name: string): boolean => fieldKey(name) !== 'crossref'
+
+/** Stand around what is put in, so that it is known from what was there. They are no characters. */
+const [START, END] = ['\uFFFE', '\uFFFF']
+
+function hitsIn(texts: readonly SearchedText[], pattern: RegExp, { replace, regex }: Search): Hit[] {
+  const marked = START + replace + END
   return texts.flatMap(text => {
-    const count = text.before.match(pattern)?.length
-    return count ? { ...text, after: replaced(text.before), count } : []
+    const found = text.before.match(pattern)
+    if (!found) return []
+    // What was typed for a text is put in as it is, dollar signs included.
+    const changed = regex ? text.before.replace(pattern, marked) : text.before.replace(pattern, () => marked)
+    const pieces = changed.split(/[\uFFFE\uFFFF]/)
+    let to = 0
+    const changes = found.map((old, i) => {
+      const from = to + pieces[2 * i]!.length
+      to = from + old.length
+      return { from, to, text: pieces[2 * i + 1]! }
+    })
+    return { ...text, changes }
   })
 }
 
@@ -105,8 +135,9 @@ function inTime<T>({ library }: DocumentState, work: () => T): T {
   }
 }
 
-function patternOf({ find, regex, caseSensitive }: Search): RegExp {
-  const source = regex ? find : patternOfText(find)
+function patternOf(search: Search): RegExp {
+  const { find, regex, caseSensitive } = search
+  const source = regex ? find : asStored(search) ? RegExp.escape(find) : patternOfText(find)
   const flags = caseSensitive ? 'g' : 'gi'
   try {
     // Whole characters: without "u" a pattern may match one half of an emoji.
@@ -117,30 +148,22 @@ function patternOf({ find, regex, caseSensitive }: Search): RegExp {
   }
 }
 
-/** Not within a character that is written as TeX, `{\"u}` or `{\ss}`: there is no "u" in "Müller". */
-const BETWEEN_CHARACTERS = String.raw`(?<!\{\\(?:[a-zA-Z]*|[^a-zA-Z]\\?|[a-zA-Z] \\?))`
-
-/** Finds each character as it was typed and as a saved library has it, so that "&" finds `\&` too. */
+/** Between words blanks stand for any, and each sign for all that reads the same. */
 function patternOfText(text: string): string {
-  const characters = Array.from(text.normalize('NFC'), character => {
-    const tex = texify(character)
+  return text.normalize('NFC').replace(/---?|``|''|[!?]`|\s+|./gsu, sign => {
+    if (/\s/.test(sign)) return text.trim() ? String.raw`\s+` : RegExp.escape(sign)
+    if (/['’]/.test(sign)) return "['’]"
+    const saved = asReopened(sign)
     // Typography that TeX writes in plain characters is not sought: a soft hyphen would find every hyphen.
-    const forms = [...(detexify(tex) === character ? [tex] : []), character, character.normalize('NFD')]
+    const forms = [sign, sign.normalize('NFD'), toDisplay(sign), ...(saved.startsWith('$') ? [saved] : [])]
     return `(?:${[...new Set(forms)].map(form => RegExp.escape(form)).join('|')})`
   })
-  return (text.includes('\\') ? '' : BETWEEN_CHARACTERS) + characters.join('')
 }
 
 const COMPRESSED_FIELDS = new Set([COMPRESSED_FIELD, ABSTRACT_COMPRESSED_FIELD].map(fieldKey))
 
 function isEncodedField(name: string): boolean {
   return TMRL_FILE_RE.test(name) || COMPRESSED_FIELDS.has(fieldKey(name))
-}
-
-/** An open note or abstract stays plain text if it was, unless it would then read as something else. */
-function storedLike(stored: string, before: string, after: string): string {
-  const wasPlain = stored === before
-  return wasPlain && decodeReadable(after) === after && balanceBraces(after) === after ? after : encodeReadable(after)
 }
 
 // Duplicates
@@ -156,7 +179,7 @@ export function findDuplicates({ library }: DocumentState): { groups: DuplicateG
   const alreadyListed = (group: BibItem[]) =>
     group.every(item => involved.has(item)) && group.length === byCiteKey.get(comparedCiteKey(group[0]!))?.length
   const sameContent = [...Map.groupBy(items, item => equivalenceKey(item, sharedTypeManager)).values()]
-    .flatMap(splitByContent)
+    .flatMap(bucket => splitByContent(bucket as [BibItem, ...BibItem[]]))
     .filter(group => group.length > 1 && !alreadyListed(group))
   for (const item of sameContent.flat()) involved.add(item)
 
@@ -171,14 +194,24 @@ function comparedCiteKey({ citeKey }: BibItem): string {
   return citeKey.trim().toLowerCase()
 }
 
-function splitByContent(items: BibItem[]): BibItem[][] {
-  const groups: [BibItem, ...BibItem[]][] = []
+function splitByContent(items: [BibItem, ...BibItem[]]): BibItem[][] {
+  const [one, ...others] = items
+  if (!others.length) return []
+  const personFields = [...comparedFields(one, one, sharedTypeManager)].filter(field =>
+    sharedTypeManager.isPersonField(field),
+  )
+  const groups: { people: PersonName[]; members: [BibItem, ...BibItem[]] }[] = []
   for (const item of items) {
-    const group = groups.find(([first]) => itemsEquivalent(first, item, sharedTypeManager))
-    if (group) group.push(item)
-    else groups.push([item])
+    const people = personFields.flatMap(field => item.peopleForField(field))
+    // Names are told apart at once, and there may be thousands of them beside one title.
+    const isSame = (person: PersonName, i: number) => !!people[i] && authorsEquivalent(person, people[i])
+    const group = groups.find(
+      known => known.people.every(isSame) && itemsEquivalent(known.members[0], item, sharedTypeManager),
+    )
+    if (group) group.members.push(item)
+    else groups.push({ people, members: [item] })
   }
-  return groups
+  return groups.map(({ members }) => members)
 }
 
 function duplicateGroup(kind: DuplicateGroup['kind'], items: BibItem[]): DuplicateGroup {

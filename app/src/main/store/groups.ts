@@ -5,7 +5,6 @@
  * until a group is deleted or a step is undone.
  */
 import { existsSync } from 'node:fs'
-import { resolve } from 'node:path'
 import { EntryTexts, keyTypeForKey, StringComparison } from '#core/groups/conditions.ts'
 import type { ConditionKeyType, EvalOptions } from '#core/groups/conditions.ts'
 import {
@@ -32,7 +31,7 @@ import type {
   GroupNode,
   SmartGroupDefinition,
 } from '#core/shared/contract.ts'
-import { documentFolder, itemFiles, localPath } from './entryFiles.ts'
+import { documentFolder, itemFiles, linkedPath } from './entryFiles.ts'
 import {
   isSelfOrDescendant,
   listsGroup,
@@ -432,11 +431,11 @@ export function folderExportPlan(state: DocumentState, folderId: string): Folder
 
 /** Absolute paths of the local files that exist, entry by entry. */
 function memberFiles(state: DocumentState, group: Group): string[] {
-  const folder = documentFolder(state.path) ?? ''
+  const folder = documentFolder(state.path)
   return groupMembers(state, group)
     .flatMap(item => itemFiles(item, state.library, state.path))
     .filter(file => file.kind === 'file')
-    .map(file => resolve(folder, localPath(file.url)))
+    .map(file => linkedPath(folder, file.url))
     .filter(path => existsSync(path))
 }
 

@@ -13,6 +13,7 @@ SP  - 12
 EP  - 19
 KW  - x
 KW  - y
+DO  - https://doi.org/10.1002/(SICI)1%3C2
 AB  - first line
 second line
 ER  - 
@@ -32,6 +33,7 @@ TY  - NEW
         Year: '2019',
         Pages: '12--19',
         Keywords: 'x, y',
+        Doi: '10.1002/(SICI)1<2',
         Abstract: 'first line',
       },
     },

@@ -1,9 +1,10 @@
 // Reads RIS and EndNote text, tagged or XML, into records shaped like BibTeX entries. Lines, tags and elements that are
 // not known are passed over.
 
+import { plainDoi } from '#core/model/doi.ts'
 import { splitList } from '#core/model/lists.ts'
 import { splitNameList } from '#core/names/person.ts'
-import { ATTRIBUTE, child, listed, readXml, xmlText } from './xml.ts'
+import { ATTRIBUTE, child, listed, readXml, xmlText } from '#core/shared/xml.ts'
 
 export interface ImportRecord {
   entryType: string
@@ -14,7 +15,6 @@ export interface ImportRecord {
 const typeIn = (table: Record<string, string>, label: string): string =>
   Object.hasOwn(table, label) ? table[label]! : 'misc'
 
-const withoutDoiPrefix = (text: string): string => text.replace(/^doi:\s*/i, '')
 const lastYear = (text: string): string => text.match(/\d{4}/g)?.at(-1) ?? text
 const numberField = (text: string): string => (/^\d{4}-\d{3}[\dx]$/i.test(text) ? 'Issn' : 'Isbn')
 
@@ -76,7 +76,6 @@ const RIS_FIELDS: Record<string, string> = {
   PB: 'Publisher',
   CY: 'Address',
   SN: 'Isbn',
-  DO: 'Doi',
   UR: 'Url',
   AB: 'Abstract',
   N2: 'Abstract',
@@ -101,6 +100,7 @@ const RIS_TAGS: Record<string, (draft: Draft, value: string) => void> = {
     ]),
   ),
   KW: (draft, value) => draft.add('Keywords', value),
+  DO: (draft, value) => draft.set('Doi', plainDoi(value)),
 }
 
 export function parseRis(text: string): ImportRecord[] {
@@ -179,7 +179,7 @@ const ENDNOTE_TAGS: Record<string, (draft: Draft, value: string) => void> = {
   K: (draft, value) => draft.add('Keywords', ...splitList(value)),
   D: (draft, value) => draft.set('Year', lastYear(value)),
   P: (draft, value) => draft.set('Pages', normPages(value)),
-  R: (draft, value) => draft.set('Doi', withoutDoiPrefix(value)),
+  R: (draft, value) => draft.set('Doi', plainDoi(value)),
   '@': (draft, value) => draft.set(numberField(value), value),
 }
 
@@ -234,7 +234,7 @@ function parseEndnoteXml(text: string): ImportRecord[] {
       Address: textAt('pub-location'),
       Keywords: listAt('keywords', 'keyword').join(', '),
       Url: textAt('urls', 'related-urls', 'url'),
-      Doi: withoutDoiPrefix(textAt('electronic-resource-num')),
+      Doi: plainDoi(textAt('electronic-resource-num')),
       [numberField(isbn)]: isbn,
       Abstract: textAt('abstract'),
     }

@@ -44,6 +44,21 @@ test('pasted entries get cite keys that nobody has', () => {
   expect(keysOf(id)).toEqual(['Alpha'])
 })
 
+test('what pasted entries name is what came with them, else what is there', () => {
+  const id = open('@misc{first} @book{Book, title = {Mine}} @book{other}')
+  store.importBibtexText(
+    id,
+    `@inbook{chapter, crossref = {BOOK}, annote = {See [[book]] and [[other]].}} @inbook{late, crossref = {other}}
+    @book{book, title = {Theirs}} @inbook{behind, crossref = {book}}`,
+  )
+  expect(keysOf(id)).toEqual(['first', 'Book', 'late', 'other', 'chapter', 'behind', 'book-1'])
+  const [chapter] = store.itemsOf(id).slice(4)
+  expect(chapter!.stringValueOfField('Title', true)).toBe('Theirs')
+  expect(chapter!.stringValueOfField('Annote')).toBe('See [[book-1]] and [[other]].')
+  store.undo(id)
+  expect(keysOf(id)).toEqual(['first', 'Book', 'other'])
+})
+
 test('an entry with more fields than BibTeX reads is left out', () => {
   const id = open()
   const fields = Array.from({ length: 98 }, (_, i) => `f${i} = 1`)

@@ -17,6 +17,7 @@ import { sharedTypeManager } from '#core/model/types.ts'
 import { complexValue, isComplex, stringNode } from '#core/model/values.ts'
 import type { MacroResolver } from '#core/model/values.ts'
 import type { AuxSelection, EditOutcome, ImportResult } from '#core/shared/contract.ts'
+import { refuseFolder } from '../disk/isFolder.ts'
 import { addAttachments } from './attachments.ts'
 import { checkName, formattedCiteKey, uniqueCiteKey } from './edits.ts'
 import { decodeBib } from './encodings.ts'
@@ -24,6 +25,7 @@ import { writeField } from './fields.ts'
 import { documentFolder, rebaseFiles } from './entryFiles.ts'
 import { parseEndnote, parseRis } from './importReaders.ts'
 import type { ImportRecord } from './importReaders.ts'
+import { followInNotes } from './noteKeys.ts'
 import { addItems } from './state.ts'
 import type { DocumentState, StoreContext } from './state.ts'
 import { snapshot } from './undo.ts'
@@ -122,14 +124,26 @@ export function importBibtexText(
 
   const added = source.items.filter(item => hasRoom(item))
   const tooLarge = source.items.filter(item => !hasRoom(item))
+  const crossrefs = new Map<BibItem, string>()
+  const newKeys = new Map<string, string>()
   for (const item of added) {
     item.comment = ''
     settleMacros(item, source.macroResolver, state.library.macroResolver)
     const { citeKey } = item
+    const parent = item.crossrefKey()
+    if (parent) {
+      crossrefs.set(item, parent)
+      item.removeField('Crossref')
+    }
     if (citeKey && readsBack('citeKey', citeKey)) item.setCiteKey(uniqueCiteKey(state, citeKey))
     else nameByFormat(state, context, item)
     addItems(state, [item])
+    const key = citeKey.toLowerCase()
+    if (!newKeys.has(key)) newKeys.set(key, item.citeKey)
   }
+  // What they name came with them, or is in the library.
+  for (const [item, parent] of crossrefs) item.setField('Crossref', newKeys.get(parent.toLowerCase()) ?? parent)
+  followInNotes(added, newKeys)
   return resultOf(state, added, 'No BibTeX entries found in the pasted text.', tooLarge.map(tooManyFields))
 }
 
@@ -168,9 +182,13 @@ export function importFiles(state: DocumentState, context: StoreContext, paths: 
     const [extension = ''] = /\.[^.]*$/.exec(name) ?? []
     const importText = TEXT_IMPORTS.get(extension.toLowerCase())
     try {
+      refuseFolder(path)
       if (importText) {
-        const imported = importText(state, context, decodeBib(readFileSync(path)).text, dirname(path))
+        const { text, doubt } = decodeBib(readFileSync(path))
+        const imported = importText(state, context, text, dirname(path))
         addedIds.push(...imported.addedIds)
+        if (doubt)
+          warnings.push(`${name}: its text encoding is a guess, see if this is right:  ${doubt.words.join('  ')}`)
         warnings.push(...imported.warnings.map(warning => `${name}: ${warning}`))
       } else {
         const title = name.slice(0, name.length - extension.length)

@@ -3,6 +3,7 @@
 import LZString from 'lz-string'
 import type { BibItem } from '#core/model/item.ts'
 import { fieldKey } from '#core/model/types.ts'
+import { balanceBraces } from '#core/tex/tex.ts'
 
 export const ANNOTATION_FIELD = 'Annote'
 export const COMPRESSED_FIELD = 'Tmrl-Annotation'
@@ -33,6 +34,12 @@ export function decodeReadable(stored: string): string {
   return stored.replace(/%(25|7B|7D)/g, escape => decodeURIComponent(escape))
 }
 
+/** What an open field holds for a new text. It stays plain if it was, unless it would then read as something else. */
+export function storedLike(stored: string, text: string): string {
+  const wasPlain = decodeReadable(stored) === stored
+  return wasPlain && decodeReadable(text) === text && balanceBraces(text) === text ? text : encodeReadable(text)
+}
+
 function read(item: BibItem, { open, compressed }: StoredText): string {
   const packed = item.stringValueOfField(compressed, false)
   if (packed) return LZString.decompressFromBase64(packed) || ''
@@ -54,6 +61,15 @@ export const readAnnotation = (item: BibItem): string => read(item, ANNOTATION)
 
 export const writeAnnotation = (item: BibItem, text: string, mode: 'readable' | 'compressed'): void =>
   write(item, ANNOTATION, text, mode)
+
+/** Changes the note in the form in which it is stored. */
+export function changeAnnotation(item: BibItem, change: (note: string) => string): void {
+  const before = readAnnotation(item)
+  const note = change(before)
+  if (note === before) return
+  if (item.stringValueOfField(COMPRESSED_FIELD)) item.setField(COMPRESSED_FIELD, encodeCompressed(note))
+  else item.setField(ANNOTATION_FIELD, storedLike(item.stringValueOfField(ANNOTATION_FIELD), note))
+}
 
 /** The entry's own abstract, else that of its crossref parent. */
 export function readAbstract(item: BibItem, inherit = true): string {

@@ -16,6 +16,7 @@
  *   `addItems` and `removeItems`. Everything else notices by itself: undo, the search index, what is kept for speed.
  * - What is slow to make from an entry is kept with `perEntry`. What is made from the whole library may be kept for as
  *   long as `state.revision` stays the same.
+ * - An entry that gets a Crossref moves before its parent by itself. `library.items` is then another list.
  * - Macros are defined and removed in `fileTier(state)`. Group records, preambles and the header are changed in place.
  * - Attached files: `setAttachment` and `removeAttachmentField` of entryFiles.ts.
  * - After an `await`, `state.library` may be another one (undo) and `state.closed` true: compare before going on.
@@ -30,6 +31,7 @@ import { tmrlFileKey } from '#core/bibtex/attachment.ts'
 import { buildMacroString } from '#core/bibtex/write.ts'
 import { TakenKeys } from '#core/formats/unique.ts'
 import type { Settings } from '#core/shared/settings.ts'
+import type { Doubt } from './encodings.ts'
 import type { MovedFile } from './movedFiles.ts'
 import type { FtsIndex } from './search.ts'
 import type { EntryText, LibraryText } from './text.ts'
@@ -51,6 +53,8 @@ export interface DocumentState {
   dirty: boolean
   encoding: string
   hadBom: boolean
+  /** Set while the encoding is a guess. Nothing is saved before the user has settled it. */
+  doubt?: Doubt
   /** The file's time and size when it was last read or written; absent without a file. */
   savedMtimeMs?: number
   savedSize?: number
@@ -76,7 +80,7 @@ export interface DocumentState {
   readonly upkeep: Upkeep
 }
 
-/** What changes leave behind for those who keep something made from entries: text.ts and fieldIndex.ts read it. */
+/** What changes leave behind for those who keep something made from entries: text.ts, fieldIndex.ts, noteKeys.ts. */
 interface Upkeep {
   byCiteKey: KeyedEntries
   /** For making cite keys that no entry has. */
@@ -91,6 +95,8 @@ interface Upkeep {
   reordered: boolean
   /** Ids of the entries that the search index doesn't hold as they are now, or at all, or still does. */
   searchStale: Set<string>
+  /** Ids of the entries whose notes may name others than before, or that came or left. */
+  notesStale: Set<string>
   fieldTypes: string
   itemChanged: (change: ItemChange) => void
 }
@@ -145,6 +151,7 @@ export function createState(library: BibLibrary, documentId: string, path = ''):
       textStale: new Set(),
       reordered: false,
       searchStale: new Set(),
+      notesStale: new Set(),
       fieldTypes: fieldTypeSettings(),
       itemChanged: change => itemChanged(state, change),
     },
@@ -199,8 +206,25 @@ export function addItems(state: DocumentState, items: readonly BibItem[], positi
     item.setMacroResolver(state.library.macroResolver)
     adopt(state, item)
   }
+  for (const item of items) moveBeforeParent(state, item)
   state.upkeep.reordered = true
   changed(state)
+}
+
+/**
+ * BibTeX refuses a Crossref to an entry that it has read already. Children that the entry would leave behind follow it;
+ * in damaged files entries may be each other's parents.
+ */
+function moveBeforeParent(state: DocumentState, item: BibItem, moved = new Set<BibItem>()): void {
+  const parent = item.crossrefParent()
+  if (!parent || moved.has(item)) return
+  const { items } = state.library
+  const [from, to] = [items.indexOf(item), items.indexOf(parent)]
+  if (from < to) return
+  state.library.items = items.toSpliced(from, 1).toSpliced(to, 0, item)
+  state.upkeep.reordered = true
+  moved.add(item)
+  for (const child of itemsWithCrossref(state, item.citeKey)) moveBeforeParent(state, child, moved)
 }
 
 /** Takes entries out of the library, with the records of their attached files. */
@@ -259,13 +283,14 @@ function fieldTypeSettings(): string {
 }
 
 function adopt(state: DocumentState, item: BibItem): void {
-  const { byCiteKey, byCrossref, textStale, searchStale } = state.upkeep
+  const { byCiteKey, byCrossref, textStale, searchStale, notesStale } = state.upkeep
   state.itemsById.set(item.id, item)
   item.setStore(state.crossrefStore)
   byCiteKey.set(item, item.citeKey)
   byCrossref.set(item, item.crossrefKey())
   textStale.add(item)
   searchStale.add(item.id)
+  notesStale.add(item.id)
   dropChildren(state, item.citeKey)
   item.subscribe(state.upkeep.itemChanged)
 }
@@ -277,15 +302,20 @@ function itemChanged(state: DocumentState, change: ItemChange): void {
     state.upkeep.byCiteKey.set(item, item.citeKey)
     state.upkeep.citeKeys.release(change.oldValue)
     dropChildren(state, change.oldValue)
+    // Those that named the key before there was an entry with it get their parent now.
+    if (item.citeKey.toLowerCase() !== change.oldValue.toLowerCase())
+      for (const child of itemsWithCrossref(state, item.citeKey)) moveBeforeParent(state, child)
   }
   if (change.type === 'field' && change.field.toLowerCase() === 'crossref') {
     state.upkeep.byCrossref.set(item, item.crossrefKey())
+    moveBeforeParent(state, item)
   }
+  if (change.type === 'field') state.upkeep.notesStale.add(item.id)
   touch(state, item)
 }
 
 function forget(state: DocumentState, item: BibItem): void {
-  const { byCiteKey, citeKeys, byCrossref, kept, texts, textStale, searchStale } = state.upkeep
+  const { byCiteKey, citeKeys, byCrossref, kept, texts, textStale, searchStale, notesStale } = state.upkeep
   state.itemsById.delete(item.id)
   byCiteKey.set(item, undefined)
   citeKeys.release(item.citeKey)
@@ -294,6 +324,7 @@ function forget(state: DocumentState, item: BibItem): void {
   textStale.delete(item)
   texts.delete(item)
   searchStale.add(item.id)
+  notesStale.add(item.id)
   dropChildren(state, item.citeKey)
 }
 

@@ -5,6 +5,7 @@ import type { FindReplaceResult } from '#core/shared/contract.ts'
 import { FormRow } from '../parts/FormRow.tsx'
 import { Modal } from '../parts/Modal.tsx'
 import { isEnter } from '../parts/isEnter.ts'
+import { oneClick } from '../parts/oneClick.ts'
 import { Rich } from '../parts/Rich.tsx'
 import { useStore, useT } from '../state/store.ts'
 import { visibleRows } from '../state/listing.ts'
@@ -13,28 +14,51 @@ import type { DialogProps } from './index.tsx'
 const FIELD_OPTIONS =
   'Title Author Editor Journal Booktitle Year Publisher Keywords Abstract Note Annote Doi Url'.split(' ')
 
-const truncate = (text: string, limit = 60) => (text.length > limit ? `${text.slice(0, limit)}…` : text)
+const EXCERPT = 60
+
+/** Two texts up to a length, each from a little before the place where they begin to differ. */
+function excerpts(before: string, after: string): [string, string] {
+  let start = 0
+  while (start < before.length && before[start] === after[start]) start++
+  start = start < EXCERPT / 2 || before === after ? 0 : start - EXCERPT / 3
+  const excerpt = (text: string) =>
+    (start ? '…' : '') + text.slice(start, start + EXCERPT) + (text.length > start + EXCERPT ? '…' : '')
+  return [excerpt(before), excerpt(after)]
+}
 
 export function FindReplace({ onClose }: DialogProps) {
   const t = useT()
   const findReplace = useStore(state => state.findReplace)
   const group = useStore(state => state.groups.find(({ id }) => id === state.selectedGroupId)?.name)
-  const filtered = useStore(({ rows, query, ftsIds }) =>
-    query.trim() ? visibleRows(rows, query, ftsIds).length : undefined,
-  )
-  const [field, setField] = useState('')
-  const [find, setFind] = useState('')
+  const filtered = useStore(state => (state.searched.trim() ? visibleRows(state).length : undefined))
+  const [search, setSearch] = useState({ field: '', find: '', regex: false, caseSensitive: false })
   const [replace, setReplace] = useState('')
-  const [regex, setRegex] = useState(false)
-  const [caseSensitive, setCaseSensitive] = useState(false)
   const [result, setResult] = useState<FindReplaceResult>()
   const [busy, setBusy] = useState(false)
+
+  const { field, find, regex, caseSensitive } = search
+  const options = { find, replace, regex, caseSensitive, ...(field && { field }) }
 
   async function run(apply: boolean) {
     if (!find) return
     setBusy(true)
-    setResult(await findReplace({ find, replace, regex, caseSensitive, apply, ...(field && { field }) }))
+    setResult(await findReplace({ ...options, apply }))
     setBusy(false)
+  }
+
+  /** What was found for another search says nothing about this one. */
+  function change(part: Partial<typeof search>) {
+    setSearch({ ...search, ...part })
+    setResult(undefined)
+  }
+
+  /** The entries found show at once what would become of them. */
+  async function changeReplacement(text: string) {
+    setReplace(text)
+    if (!result?.matches.length || result.applied) return
+    const itemIds = result.matches.map(({ itemId }) => itemId)
+    const { matches } = await findReplace({ ...options, replace: text, itemIds, apply: false })
+    setResult(now => now && { ...now, matches })
   }
 
   const scope = [
@@ -54,7 +78,7 @@ export function FindReplace({ onClose }: DialogProps) {
           <button className="tq-btn" disabled={busy || !find} onClick={() => void run(false)}>
             {t('fr.find')}
           </button>
-          <button className="tq-btn tq-btn--primary" disabled={busy || !find} onClick={() => void run(true)}>
+          <button className="tq-btn tq-btn--primary" disabled={busy || !find} onClick={oneClick(() => run(true))}>
             {t('fr.replaceAll')}
           </button>
         </>
@@ -62,7 +86,7 @@ export function FindReplace({ onClose }: DialogProps) {
     >
       <FormRow label={t('fr.field')}>
         {id => (
-          <select id={id} className="tq-input" value={field} onChange={event => setField(event.target.value)}>
+          <select id={id} className="tq-input" value={field} onChange={event => change({ field: event.target.value })}>
             <option value="">{t('fr.allFields')}</option>
             {FIELD_OPTIONS.map(name => (
               <option key={name}>{name}</option>
@@ -78,7 +102,7 @@ export function FindReplace({ onClose }: DialogProps) {
             autoFocus
             spellCheck={false}
             value={find}
-            onChange={event => setFind(event.target.value)}
+            onChange={event => change({ find: event.target.value })}
             onKeyDown={event => isEnter(event) && void run(false)}
           />
         )}
@@ -90,16 +114,21 @@ export function FindReplace({ onClose }: DialogProps) {
             className="tq-input"
             spellCheck={false}
             value={replace}
-            onChange={event => setReplace(event.target.value)}
+            onChange={event => void changeReplacement(event.target.value)}
           />
         )}
       </FormRow>
       <div className="tq-formrow tq-formrow--tick">
         <label>
-          <input type="checkbox" checked={regex} onChange={event => setRegex(event.target.checked)} /> {t('fr.regex')}
+          <input type="checkbox" checked={regex} onChange={event => change({ regex: event.target.checked })} />{' '}
+          {t('fr.regex')}
         </label>
         <label>
-          <input type="checkbox" checked={caseSensitive} onChange={event => setCaseSensitive(event.target.checked)} />{' '}
+          <input
+            type="checkbox"
+            checked={caseSensitive}
+            onChange={event => change({ caseSensitive: event.target.checked })}
+          />{' '}
           {t('fr.caseSensitive')}
         </label>
       </div>
@@ -117,12 +146,15 @@ function Result({ matches, fields, total, applied }: FindReplaceResult) {
       </p>
       {!applied && fields > 0 && (
         <ul className="tq-matches">
-          {matches.map(({ itemId, citeKey, field, before, after }) => (
-            <li key={`${itemId} ${field}`} className="tq-match" title={after}>
-              <code>{citeKey}</code> · <span className="tq-hint">{field}:</span> <del>{truncate(before)}</del> →{' '}
-              <ins>{truncate(after)}</ins>
-            </li>
-          ))}
+          {matches.map(({ itemId, citeKey, field, before, after }) => {
+            const [was, becomes] = excerpts(before, after)
+            return (
+              <li key={`${itemId} ${field}`} className="tq-match" title={after}>
+                <code>{citeKey}</code> · <span className="tq-hint">{field}:</span> <del>{was}</del> →{' '}
+                <ins>{becomes}</ins>
+              </li>
+            )
+          })}
           {fields > matches.length && (
             <li className="tq-match tq-hint">{t('fr.andMore', { count: fields - matches.length })}</li>
           )}
