@@ -1,7 +1,6 @@
 // Files that users attach, open and import, some of them chosen in a dialog.
 
 import { readFile } from 'node:fs/promises'
-import { dirname, resolve } from 'node:path'
 import type { Bytes } from '#core/shared/contract.ts'
 import { unescapeTexReserved } from '#core/tex/tex.ts'
 import { messageOf } from '#core/shared/messageOf.ts'
@@ -13,7 +12,7 @@ import { locateOaPdfs, saveAndAttachPdf } from './services/pdf/openAccessPdfs.ts
 import { importFilesSmart } from './services/pdf/pdfImport.ts'
 import { ocrScannedPdfs } from './services/pdf/recognition.ts'
 import { type Shell } from './shell.ts'
-import { localPath } from './store/entryFiles.ts'
+import { documentFolder, linkedPath } from './store/entryFiles.ts'
 import { t } from './texts.ts'
 
 export function fileRequests(shell: Shell) {
@@ -121,7 +120,7 @@ async function openExternalTarget(
     }
     // An entry may name a file by its place beside the library.
     const library = store.documentPath(windows.docIdForPage(from) ?? '')
-    const error = await desktop.openPath(resolve(dirname(library), localPath(text)))
+    const error = await desktop.openPath(linkedPath(documentFolder(library), text))
     return error ? { ok: false, error } : { ok: true }
   } catch (failure) {
     return { ok: false, error: messageOf(failure) }

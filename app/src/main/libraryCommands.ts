@@ -1,14 +1,14 @@
 // The commands that read and write a library's file and ask the user on the way: open, new, save as, revert, text
-// encodings, selecting what a LaTeX document cites, and filing attachments.
+// encodings, and selecting what a LaTeX document cites.
 
 import { readFileSync, writeFileSync } from 'node:fs'
 import { basename } from 'node:path'
-import type { AutoFileResult, AuxSelection, ConsolidateResult } from '#core/shared/contract.ts'
+import type { AuxSelection } from '#core/shared/contract.ts'
 import { afterReplacement } from './changes.ts'
 import type { Handlers } from './handlers.ts'
 import { saveWithEncodingGuard } from './saveGuard.ts'
 import { t } from './texts.ts'
-import { ask, problemList, report, reportFailure, type Shell } from './shell.ts'
+import { ask, report, reportFailure, type Shell } from './shell.ts'
 import { encodingLabel } from './store/encodings.ts'
 
 export const BIBTEX_FILES = { name: 'BibTeX', extensions: ['bib'] }
@@ -25,19 +25,17 @@ export function libraryRequests(shell: Shell) {
     },
     openDialog: () => inBackground(showOpenDialog(shell)),
     newDocument: () => inBackground(newDocument(shell)),
-    openEditor: ({ documentId, itemId }) => {
-      windows.openEntry('editor', documentId, itemId)
+    openEditor: ({ documentId, itemId }, from) => {
+      windows.openEntry('editor', documentId, itemId, from)
       return { ok: true }
     },
-    openAnnotation: ({ documentId, itemId }) => {
-      windows.openEntry('annotation', documentId, itemId)
+    openAnnotation: ({ documentId, itemId }, from) => {
+      windows.openEntry('annotation', documentId, itemId, from)
       return { ok: true }
     },
     saveDocument: ({ documentId, targetPath }) =>
       saveWithEncodingGuard(shell, documentId, targetPath, windows.windowForDoc(documentId)),
     selectFromAux: request => selectFromAux(shell, request),
-    autoFile: request => autoFile(shell, request),
-    consolidateLinkedFiles: request => consolidateLinkedFiles(shell, request),
   } satisfies Partial<Handlers>
 }
 
@@ -132,7 +130,12 @@ export async function revertToSaved(shell: Shell): Promise<void> {
 export async function reinterpretEncoding(shell: Shell, encoding: string): Promise<void> {
   const { store, windows } = shell
   const documentId = windows.focusedDocId()
-  if (!documentId || store.documentEncoding(documentId) === encoding) return
+  if (!documentId) return
+  const readAs = store.openDoubt(documentId)?.encoding ?? store.documentEncoding(documentId)
+  if (readAs === encoding) {
+    store.settleDoubt(documentId) // the user has chosen it now
+    return
+  }
   const window = windows.windowForDoc(documentId)
   if (store.isDirty(documentId)) {
     const answer = await ask(shell, {
@@ -189,77 +192,4 @@ export async function selectFromAux(shell: Shell, { documentId }: { documentId: 
     }),
   })
   return { canceled: false, ...selection }
-}
-
-/** Files the attachments of one entry at once; those of several after a question. */
-export async function autoFile(
-  shell: Shell,
-  { documentId, itemIds }: { documentId: string; itemIds: string[] },
-): Promise<AutoFileResult> {
-  const { store, windows } = shell
-  const nothing = () => ({ moved: 0, errors: [], dirty: store.isDirty(documentId) })
-  const [only] = itemIds
-  if (only === undefined) return nothing()
-  if (itemIds.length === 1) return store.autoFile(documentId, only)
-  const answer = await ask(shell, {
-    parent: windows.dialogParent(),
-    message: t('dialog.autoFileConfirm'),
-    detail: t('dialog.autoFileDetail', { count: itemIds.length }),
-    buttons: [t('dialog.autoFile'), t('common.cancel')],
-    default: 0,
-    cancel: 1,
-  })
-  if (answer !== 0) return nothing()
-  const { moved, errors, dirty } = fileAndReport(shell, documentId, itemIds)
-  return { moved, errors, dirty }
-}
-
-export async function consolidateLinkedFiles(
-  shell: Shell,
-  { documentId, itemIds }: { documentId: string; itemIds?: string[] },
-): Promise<ConsolidateResult> {
-  const count = itemIds?.length ?? 0
-  const scope =
-    count === 0
-      ? t('dialog.consolidateScopeAll')
-      : t(count === 1 ? 'dialog.consolidateScopeSelected' : 'dialog.consolidateScopeSelectedPlural', { count })
-  const answer = await ask(shell, {
-    parent: shell.windows.dialogParent(),
-    message: t('dialog.consolidateConfirm'),
-    detail: t('dialog.consolidateDetail', { scope }),
-    buttons: [t('dialog.consolidate'), t('common.cancel')],
-    default: 0,
-    cancel: 1,
-  })
-  if (answer !== 0) {
-    const dirty = shell.store.isDirty(documentId)
-    return { scanned: 0, itemsAffected: 0, moved: 0, dirty, errors: [] }
-  }
-  return fileAndReport(shell, documentId, count ? itemIds : undefined)
-}
-
-function fileAndReport(shell: Shell, documentId: string, itemIds?: string[]): ConsolidateResult {
-  const result = shell.store.consolidateLinkedFiles(documentId, itemIds)
-  const detail = problemList(result.errors)
-  report(shell, detail ? 'warning' : 'info', {
-    parent: shell.windows.dialogParent(),
-    message: filingSummary(result),
-    ...(detail && { detail }),
-  })
-  return result
-}
-
-function filingSummary({ moved, itemsAffected, refreshed = 0 }: ConsolidateResult): string {
-  const files = (count: number) => t(count === 1 ? 'dialog.file' : 'dialog.files')
-  const sentences = [
-    moved > 0 &&
-      t('dialog.filed', {
-        count: moved,
-        fileNoun: files(moved),
-        entryCount: itemsAffected,
-        entryNoun: t(itemsAffected === 1 ? 'dialog.entry' : 'dialog.entries'),
-      }),
-    refreshed > 0 && t('dialog.linksRefreshed', { count: refreshed, fileNoun: files(refreshed) }),
-  ].filter(sentence => sentence !== false)
-  return sentences.join(' ') || t('dialog.noFilingNeeded')
 }

@@ -4,42 +4,36 @@ import {
   accessSync,
   closeSync,
   constants,
-  copyFileSync,
   fchmodSync,
+  fchownSync,
+  fstatSync,
   fsyncSync,
   openSync,
   readdirSync,
+  readFileSync,
   readlinkSync,
   realpathSync,
   renameSync,
   rmSync,
   statSync,
   writeFileSync,
+  type Stats,
 } from 'node:fs'
 import { basename, dirname, join, resolve } from 'node:path'
 
 /**
- * Puts new content in the place of a file. Whatever happens on the way, there is the old file or the new one, whole. A
- * link stays a link: the file that it names is replaced. The backup lies beside the path given.
+ * Puts new content in the place of a file. Whatever happens on the way, there is the old file or the new one, whole, and
+ * nobody may read or write more than before. A link stays a link: the file that it names is replaced. The backup lies
+ * beside the path given.
  */
 export function replaceFile(path: string, bytes: Uint8Array, { backup = false } = {}): void {
   try {
     const target = linkedFile(path)
     const old = statSync(target, { throwIfNoEntry: false })
     if (isWriteProtected(target)) throw new Error('it is write-protected')
-    if (backup && old) {
-      writeThrough(`${path}.bak`, temporary => copyFileSync(target, temporary, constants.COPYFILE_FICLONE))
-    }
-    writeThrough(target, temporary => {
-      const file = openSync(temporary, 'w')
-      try {
-        writeFileSync(file, bytes)
-        if (old) fchmodSync(file, old.mode & 0o7777)
-        fsyncSync(file)
-      } finally {
-        closeSync(file)
-      }
-    })
+    // A save would take twice as long if the disk had to be waited for here too.
+    if (backup && old) writeThrough(`${path}.bak`, readFileSync(target), old, false)
+    writeThrough(target, bytes, old, true)
   } catch (error) {
     throw new Error(`"${path}" could not be saved: ${(error as Error).message}`, { cause: error })
   }
@@ -57,17 +51,43 @@ export function isWriteProtected(path: string): boolean {
   return !(file.mode & 0o222) // nothing is forbidden to an administrator
 }
 
-/** Lets `write` fill a temporary file beside the target, then renames it over the target. */
-function writeThrough(target: string, write: (temporary: string) => void): void {
+/** Fills a temporary file beside the target, then renames it over the target. It gets the rights of `old`, if there is one. */
+function writeThrough(target: string, bytes: Uint8Array, old: Stats | undefined, sync: boolean): void {
   removeLeftovers(target)
   const temporary = `${target}.tmp.${process.pid}.${temporaryFiles++}`
+  const file = openSync(temporary, 'wx', old ? 0o600 : 0o666)
   try {
-    write(temporary)
+    try {
+      writeFileSync(file, bytes)
+      if (old) takeRights(file, old)
+      if (sync) fsyncSync(file)
+    } finally {
+      closeSync(file)
+    }
     renameSync(temporary, target)
   } catch (error) {
     rmSync(temporary, { force: true })
     throw error
   }
+}
+
+/** Gives a file the owner, the group and the rights of another, as far as we may. */
+function takeRights(file: number, { uid, gid, mode }: Stats): void {
+  let rights = mode & 0o7777
+  const ours = fstatSync(file)
+  if (ours.uid !== uid || ours.gid !== gid) {
+    try {
+      fchownSync(file, uid, gid)
+    } catch {
+      try {
+        fchownSync(file, ours.uid, gid)
+      } catch {
+        // Our own group gets no rights that were meant for another: just those that everybody has.
+        rights = (rights & ~0o2070) | ((rights & 0o007) << 3)
+      }
+    }
+  }
+  fchmodSync(file, rights)
 }
 
 let temporaryFiles = 0

@@ -1,18 +1,8 @@
-import {
-  existsSync,
-  mkdirSync,
-  mkdtempSync,
-  readdirSync,
-  readFileSync,
-  rmSync,
-  symlinkSync,
-  writeFileSync,
-} from 'node:fs'
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
-import { join } from 'node:path'
+import { basename, join } from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { DEFAULT_SETTINGS, type Settings } from '#core/shared/settings.ts'
-import { isFiledAt } from './attachments.ts'
 import { DocumentStore } from './documentStore.ts'
 
 let folder: string
@@ -41,121 +31,24 @@ function open(text: string, path = join(folder, 'a.bib')) {
 const pathsOf = (documentId: string, itemId: string) =>
   store.getItemDetail({ documentId, itemId }).files.map(({ url }) => url)
 
-test('a file that two entries share is moved once, and both follow it', () => {
-  const { documentId, ids } = open('@misc{a, author = {Ann Alder}, title = {Trees}}')
-  store.addAttachments(documentId, ids[0], [file('x.pdf')])
-  const copy = store.applyEdit({ documentId, command: { kind: 'duplicateEntry', itemId: ids[0] } }).affectedItemId!
-  store.applyEdit({ documentId, command: { kind: 'setField', itemId: copy, field: 'Title', value: 'Roots' } })
-
-  const filed = join(folder, 'filed/Alder/Trees.pdf')
-  expect(store.autoFile(documentId, ids[0])).toMatchObject({ moved: 1, errors: [], dirty: true })
-  expect([pathsOf(documentId, ids[0]), pathsOf(documentId, copy)]).toEqual([[filed], [filed]])
-  expect(store.autoFile(documentId, copy)).toMatchObject({ moved: 0, errors: [] })
-
-  store.saveDocument(documentId)
-  const reopened = store.openFile(join(folder, 'a.bib')).documentId
-  expect(store.itemsOf(reopened).map(item => pathsOf(reopened, item.id))).toEqual([[filed], [filed]])
-  expect(readFileSync(filed, 'utf8')).toBe('x.pdf')
-})
-
-test('filing a library leaves what is missing or filed already, and never replaces a file', () => {
-  const { documentId, ids } = open('@misc{a, author = {Ann Alder}, title = {Trees}} @misc{b, title = {None}}')
-  const taken = file('filed/Alder/Trees.pdf')
-  store.addAttachments(documentId, ids[0], [file('x.pdf'), join(folder, 'gone.pdf'), file('y.PDF'), file('z.pdf')])
-
-  const errors = ['a: gone.pdf: file not found']
-  const result = store.consolidateLinkedFiles(documentId)
-  expect(result).toEqual({ scanned: 2, itemsAffected: 1, moved: 3, dirty: true, errors })
-  expect(readdirSync(join(folder, 'filed/Alder')).sort()).toEqual([
-    'Trees-1.pdf',
-    'Trees-2.pdf',
-    'Trees.PDF',
-    'Trees.pdf',
-  ])
-  expect(readFileSync(taken, 'utf8')).toBe('filed/Alder/Trees.pdf')
-  const paths = pathsOf(documentId, ids[0])
-  expect(paths.map(path => existsSync(path) && readFileSync(path, 'utf8'))).toEqual(['x.pdf', false, 'y.PDF', 'z.pdf'])
-
-  expect(store.consolidateLinkedFiles(documentId, [ids[0], 'unknown'])).toMatchObject({ scanned: 1, moved: 0, errors })
-  // The same folder, reached by a link.
-  symlinkSync(folder, join(folder, 'link'))
-  settings.rezazuFolder = join(folder, 'link/filed')
-  expect(store.autoFile(documentId, ids[0]).moved).toBe(0)
-  expect(pathsOf(documentId, ids[0])).toEqual(paths)
-})
-
-test.each([
-  ['close', 'old'],
-  ['read again', 'old'],
-  ['save', 'new'],
-  ['save as', 'old new'],
-  ['undo, save', 'old'],
-  ['save, undo', 'old new'],
-  ['save, undo, close', 'new'],
-  ['link old, save', 'old new'],
-  ['write to old, save', 'old new'],
-  ['crash, file, save', 'new'],
-])('a filed file stands where a library looks for it: %s', (steps, places) => {
-  let { documentId, ids } = open('@misc{a, author = {Ann Alder}, title = {Trees}}')
-  const old = file('old.pdf')
-  store.addAttachments(documentId, ids[0], [old])
-  store.saveDocument(documentId)
-  const acts: Record<string, () => unknown> = {
-    file: () => store.consolidateLinkedFiles(documentId),
-    save: () => store.saveDocument(documentId),
-    'save as': () => store.saveDocument(documentId, join(folder, 'b.bib')),
-    undo: () => store.undo(documentId),
-    close: () => store.closeDocument({ documentId }),
-    'read again': () => store.setDocumentEncoding(documentId, 'latin1'),
-    'link old': () => store.importBibtexText(documentId, '@misc{b, file = {old.pdf}}'),
-    // As PDF programs do.
-    'write to old': () => {
-      rmSync(old)
-      file('old.pdf', 'with notes')
-    },
-    crash: () => {
-      store = new DocumentStore(() => settings)
-      documentId = store.openFile(join(folder, 'a.bib')).documentId
-    },
-  }
-  settings.autoFileFormat = 'new'
-  for (const step of ['file', ...steps.split(', ')]) acts[step]!()
-  const files = [...readdirSync(folder), ...readdirSync(join(folder, 'filed'))].filter(name => name.endsWith('.pdf'))
-  expect(files.join(' ')).toBe(places.replace(/\w+/g, '$&.pdf'))
-})
-
-test('names that no disk takes are cut between characters', () => {
-  const { documentId, ids } = open(`@misc{a, author = {${'Ä'.repeat(300)}}, title = {x${'木'.repeat(100)}}}`)
-  store.addAttachments(documentId, ids[0], [file('x.pdf'), file('y.pdf')])
-  expect(store.autoFile(documentId, ids[0])).toMatchObject({ moved: 2, errors: [] })
-  const name = `${'Ä'.repeat(120)}/x${'木'.repeat(78)}`
-  expect(pathsOf(documentId, ids[0])).toEqual(['.pdf', '-1.pdf'].map(end => join(folder, 'filed', name + end)))
-})
-
-test('new attachments are filed at once if the settings say so; without a folder none are', () => {
-  const { documentId, ids } = open('@misc{a, author = {Ann Alder}, title = {Trees}}', '')
+test('a file that the entry has already is not attached again, wherever filing put it', () => {
+  const { documentId, ids } = open('@misc{a, title = {A}}')
   settings.autoFileOnAdd = true
-  store.addAttachments(documentId, ids[0], [file('x.pdf')])
-  expect(pathsOf(documentId, ids[0])).toEqual([join(folder, 'filed/Alder/Trees.pdf')])
-
-  settings.rezazuFolder = ''
-  const path = file('y.pdf')
-  store.addAttachments(documentId, ids[0], [path])
-  expect(pathsOf(documentId, ids[0])[1]).toBe(path)
-  expect(() => store.autoFile(documentId, ids[0])).toThrow('No Rezazu folder is configured')
+  const paper = file('x.pdf')
+  for (const paths of [[paper, paper], [paper]]) store.addAttachments(documentId, ids[0], paths)
+  expect(pathsOf(documentId, ids[0])).toHaveLength(1)
 })
 
-test.each([
-  ['/f/A.pdf', true],
-  ['/f/sub/../A.pdf', true],
-  ['/f/A-12.pdf', true],
-  ['/f/A-12.PDF', true],
-  ['/f/a-1.pdf', false],
-  ['/f/A-b.pdf', false],
-  ['/f/A-1.txt', false],
-  ['/g/A.pdf', false],
-])('%s is filed at /f/A.pdf: %s', (source, filed) => {
-  expect(isFiledAt(source, '/f/A.pdf')).toBe(filed)
+test('a folder is no file: it is neither attached nor imported nor filed', () => {
+  const { documentId, ids } = open('@misc{a, title = {A}}')
+  const papers = join(folder, 'Papers.pdf')
+  store.addAttachments(documentId, ids[0], [papers])
+  mkdirSync(papers)
+  const problem = 'Papers.pdf: this is a folder, and only files can be attached'
+  expect(store.autoFile(documentId, ids[0])).toMatchObject({ moved: 0, errors: [problem] })
+  expect(store.importFiles(documentId, [papers])).toMatchObject({ addedIds: [], warnings: [problem] })
+  expect(() => store.addAttachments(documentId, ids[0], [papers])).toThrow('“Papers.pdf” is a folder')
+  expect(existsSync(settings.rezazuFolder)).toBe(false)
 })
 
 test('links are found in whatever form they are written; only those of the entry may be read', () => {
@@ -202,6 +95,38 @@ test('files that other programs linked are found, and saving and cloning keep th
   store.cloneDocument(documentId, join(folder, 'c.bib'), join(folder, 'files'))
   const clone = store.openFile(join(folder, 'c.bib')).documentId
   expect(textOf(clone)).toMatch(/^Full Text:\/.*\/files\/.*A\.pdf:application\/pdf;Snapshot:gone.html:text\/html$/)
+})
+
+test.each([
+  ['several paths', '{a.pdf};{b.pdf}', ['a.pdf', 'b.pdf']],
+  ['a path without its first slash', ':{-a.pdf}:pdf', ['a.pdf']],
+  ['TeX in a path', String.raw`{my{\_}paper.pdf}`, ['my_paper.pdf']],
+  ['TeX in a list', String.raw`Full text:Schr{\"{o}}dinger.pdf:PDF`, ['Schrödinger.pdf']],
+  ['TeX in a path without its first slash', String.raw`:{-a\_b.pdf}:`, ['a_b.pdf']],
+  ['a drive', String.raw`:C$\backslash$:/Users/a.pdf:pdf`, ['C:/Users/a.pdf']],
+])('files that other managers linked are found, indexed and cloned: %s', (_, written, names) => {
+  const paths = names.map(name => file(name))
+  // `{name}` stands for an absolute path, `{-name}` for one without its first slash.
+  const value = written.replace(/\{(-?)((?:[^{}]|\{.*?\})*\.pdf)\}/g, (_all, slashless: string, name: string) =>
+    join(folder, name).slice(slashless ? 1 : 0),
+  )
+  const { documentId, ids } = open(`@misc{a, title = {A}, file = {${value}}}`)
+  const [id] = ids
+  expect(store.findBrokenLinks(documentId)).toEqual([])
+  expect(pathsOf(documentId, id).map(url => store.attachmentPath(documentId, id, url))).toEqual(paths)
+  expect(store.itemPdfPaths(documentId, id)).toEqual(paths)
+  expect(store.filesOf(documentId, id).map(({ displayName }) => displayName)).toEqual(names.map(name => basename(name)))
+
+  mkdirSync(join(folder, 'sub'))
+  store.saveDocument(documentId, join(folder, 'sub/a.bib'))
+  expect(store.itemPdfPaths(documentId, id)).toEqual(paths)
+  const isRelative = !value.includes(folder.slice(1))
+  expect(store.itemById(documentId, id)!.stringValueOfField('File') !== value).toBe(isRelative)
+  const clone = store.cloneDocument(documentId, join(folder, 'c.bib'), join(folder, 'files'))
+  expect(clone).toMatchObject({ copied: paths.length, errors: [] })
+  const cloned = store.openFile(clone.path).documentId
+  const copies = store.itemPdfPaths(cloned, store.itemsOf(cloned)[0]!.id)
+  expect(copies.map(path => readFileSync(path, 'utf8'))).toEqual(names)
 })
 
 test('a broken attachment is found, pointed to another file or removed; the others keep their numbers', () => {

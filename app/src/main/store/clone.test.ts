@@ -48,8 +48,8 @@ test('a clone has unsaved changes and its own copy of each file; the original st
 
   const target = join(folder, 'new/clone.bib')
   const result = store.cloneDocument(documentId, target, join(folder, 'files'))
-  const errors = ['a: lost.pdf: file not found']
-  expect(result).toEqual({ path: target, entries: 3, copied: 3, notCopied: 1, errors })
+  const errors = ['a: lost.pdf: file not found', 'c: gone.pdf: file not found']
+  expect(result).toEqual({ path: target, entries: 3, copied: 3, notCopied: 2, errors })
   expect([store.serializeDocument(documentId), readFileSync(path, 'utf8')]).toEqual(before)
   expect(store.isDirty(documentId)).toBe(true)
   expect(readdirSync(join(folder, 'new'))).toEqual(['clone.bib'])

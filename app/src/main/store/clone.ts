@@ -2,29 +2,33 @@
  * Writes a library, unsaved changes included, as a new one with copies of all its files. The original and its files stay
  * untouched.
  */
-import { constants, copyFileSync, existsSync, mkdirSync } from 'node:fs'
+import { existsSync, mkdirSync } from 'node:fs'
 import { basename, dirname, resolve } from 'node:path'
 import { pathToFileURL } from 'node:url'
 import { TMRL_FILE_RE } from '#core/bibtex/attachment.ts'
 import { parse } from '#core/bibtex/read.ts'
 import { serialize } from '#core/bibtex/write.ts'
 import type { BibItem } from '#core/model/item.ts'
-import { filedPath, linkedPath } from './attachments.ts'
 import { encodeBib } from './encodings.ts'
 import {
   attachedFilePath,
   documentFolder,
   FILE_SCHEME_RE,
+  linkedPath,
   rebaseFiles,
+  recordOf,
   setAttachment,
-  storedPath,
   URL_FIELDS_LOCAL,
 } from './entryFiles.ts'
+import { filedPath } from './filing.ts'
 import { changeLinkedFiles } from './linkedFiles.ts'
+import { isAwaited } from './movedFiles.ts'
+import { copyWithAttributes } from '../disk/bookmarks.ts'
 import { freePath } from '../disk/freePath.ts'
+import { refuseFolder } from '../disk/isFolder.ts'
 import { replaceFile } from '../disk/replaceFile.ts'
 import { sameFile } from '../disk/sameFile.ts'
-import { serializeDocument } from './saving.ts'
+import { checkReading, serializeDocument } from './saving.ts'
 import type { DocumentState, StoreContext } from './state.ts'
 
 export interface CloneResult {
@@ -40,10 +44,11 @@ export interface CloneResult {
 /** `filesTo` is the folder for the copies, which get the names that filing would give them. */
 export function cloneDocument(
   state: DocumentState,
-  { docs, settings }: StoreContext,
+  context: StoreContext,
   targetPath: string,
   filesTo: string,
 ): CloneResult {
+  const { docs, settings } = context
   const target = resolve(targetPath)
   if (sameFile(state.path, target)) {
     throw new Error('A clone must be written to a different file from the original.')
@@ -52,6 +57,7 @@ export function cloneDocument(
     throw new Error(`“${basename(target)}” is already open; choose a different file for the clone.`)
   }
   if (!filesTo) throw new Error('No folder was given for the cloned attachments.')
+  checkReading(state, target)
 
   const library = parse(serializeDocument(state), true)
   // A file that can't be copied is linked where it is.
@@ -62,10 +68,11 @@ export function cloneDocument(
   const copy = (item: BibItem, source: string): string | undefined => {
     try {
       if (!existsSync(source)) throw new Error('file not found')
+      refuseFolder(source)
       const place = filedPath(filesTo, settings.autoFileFormat, item, source)
       mkdirSync(dirname(place), { recursive: true })
-      const destination = freePath(place)
-      copyFileSync(source, destination, constants.COPYFILE_EXCL)
+      const destination = freePath(place, path => existsSync(path) || isAwaited(context, path))
+      copyWithAttributes(source, destination)
       result.copied++
       return destination
     } catch (error) {
@@ -80,12 +87,11 @@ export function cloneDocument(
       if (TMRL_FILE_RE.test(field)) {
         const source = attachedFilePath(item, field, library, state.path)
         const copied = source && copy(item, source)
-        if (copied) setAttachment(library, item, field, { relativePath: storedPath(dirname(target), copied) })
+        if (copied) setAttachment(library, item, field, recordOf(target, copied))
       } else if (URL_FIELDS_LOCAL.has(field.toLowerCase())) {
         const old = item.stringValueOfField(field)
         const text = changeLinkedFiles(old, url => {
-          const source = linkedPath(state, url)
-          const copied = existsSync(source) ? copy(item, source) : undefined
+          const copied = copy(item, linkedPath(documentFolder(state.path), url))
           const scheme = FILE_SCHEME_RE.exec(url)?.[0]
           return copied && (scheme ? scheme + pathToFileURL(copied).pathname : resolve(copied))
         })

@@ -9,7 +9,9 @@ import type { BibLibrary } from '#core/bibtex/read.ts'
 import type { FileRef } from '#core/shared/contract.ts'
 import { encodeTmrlFile, relativePathOf, TMRL_FILE_RE, tmrlFileKey } from '#core/bibtex/attachment.ts'
 import type { TmrlFilePlist } from '#core/bibtex/attachment.ts'
+import { detexify } from '#core/tex/display.ts'
 import { unescapeTexReserved } from '#core/tex/tex.ts'
+import { bookmarkOf } from '../disk/bookmarks.ts'
 import { changeLinkedFiles, linkedFiles } from './linkedFiles.ts'
 
 /** Lower-case names of the fields that hold a local path, with or without "file://", and of those that hold a link. */
@@ -44,7 +46,7 @@ export function itemFiles(item: BibItem, library: BibLibrary, documentPath: stri
 export function itemPdfPaths(item: BibItem, library: BibLibrary, documentPath: string): string[] {
   return itemFiles(item, library, documentPath)
     .filter(file => file.kind === 'file' && /\.pdf$/i.test(file.url))
-    .map(file => resolveFrom(documentFolder(documentPath), localPath(file.url)))
+    .map(file => linkedPath(documentFolder(documentPath), file.url))
 }
 
 /** Where the file of a managed attachment lies; nothing when its record is missing or names none. */
@@ -62,7 +64,24 @@ export function attachedFilePath(
 /** The name of a file, the whole address of a link: its last part alone may be `_28` or `&y=2`. */
 export function displayNameForUrl(kind: FileRef['kind'], url: string): string {
   if (kind === 'url') return unescapeTexReserved(url)
-  return localPath(url).split(/[/\\]/).findLast(Boolean) ?? url
+  return shownPath(url).split(/[/\\]/).findLast(Boolean) ?? url
+}
+
+/**
+ * Where the file lies that a link names: relative paths start from the library's folder. Other programs write TeX into
+ * paths and leave out the first slash, so what isn't there as it is written is sought as they mean it.
+ */
+export function linkedPath(folder: string | undefined, url: string): string {
+  const paths = [localPath(url), shownPath(url)]
+  const written = paths.map(path => resolve(folder ?? '', path))
+  const places = new Set([...written, ...paths.map(path => resolve('/', path))])
+  return (places.size > 1 && [...places].find(place => existsSync(place))) || written[1]!
+}
+
+/** The path that a link names, as people read it. */
+export function shownPath(url: string): string {
+  // Most backslashes of Windows are no TeX.
+  return localPath(/\{\\|\\[^a-z\d\s.\\/]/i.test(url) ? detexify(url) : url)
 }
 
 /** The path that a link to a local file names. Only what has a file scheme is percent-encoded. */
@@ -87,6 +106,12 @@ export function setAttachment(library: BibLibrary, item: BibItem, field: string,
   const text = encodeTmrlFile(record)
   library.tmrlFiles.set(tmrlFileKey(item.id, field), record)
   item.setField(field, text)
+}
+
+/** What a managed attachment holds of a file. */
+export function recordOf(documentPath: string, path: string): TmrlFilePlist {
+  const bookmark = bookmarkOf(path)
+  return { relativePath: storedPath(documentFolder(documentPath), path), ...(bookmark && { bookmark }) }
 }
 
 export function removeAttachmentField(library: BibLibrary, item: BibItem, field: string): void {
@@ -154,8 +179,11 @@ export function rebasedLinks(
       if (!URL_FIELDS_LOCAL.has(field.toLowerCase())) return []
       const old = item.stringValueOfField(field)
       const value = changeLinkedFiles(old, path => {
-        const file = resolve(from, path)
-        return FILE_SCHEME_RE.test(path) || isAbsolute(path) || !existsSync(file) ? undefined : storedPath(to, file)
+        if (FILE_SCHEME_RE.test(path) || isAbsolute(path)) return undefined
+        const file = linkedPath(from, path)
+        // A path that lacks its first slash leads there from anywhere.
+        const leadsThere = to !== undefined && linkedPath(to, path) === file
+        return leadsThere || !existsSync(file) ? undefined : storedPath(to, file)
       })
       return value === old ? [] : [{ item, field, value }]
     }),

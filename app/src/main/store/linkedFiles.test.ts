@@ -10,6 +10,9 @@ test.each([
   [String.raw`A\: b\; c:C\:\\papers\\x\;1.pdf:PDF;`, [String.raw`C:\papers\x;1.pdf`]],
   [':a.pdf:;:b.docx:Word 2007+', ['a.pdf', 'b.docx']],
   ['::PDF', []],
+  [String.raw`:C$\backslash$:/Users/a.pdf:pdf`, ['C:/Users/a.pdf']],
+  ['/x/a.pdf;/x/s.html', ['/x/a.pdf', '/x/s.html']],
+  [String.raw`C:\x;1.pdf; D:/y.pdf;file:///z.pdf`, [String.raw`C:\x;1.pdf`, 'D:/y.pdf', 'file:///z.pdf']],
   ...[
     String.raw`C:\x.pdf`,
     '/home/a/x; y.pdf',
@@ -27,6 +30,7 @@ test('a new path is written in the form of the old one', () => {
   expect(changeLinkedFiles(String.raw`A\:b:x.pdf:PDF;Snapshot:y.html:text/html`, change)).toBe(
     String.raw`A\:b:D\:\\new\;1.pdf:PDF;Snapshot:y.html:text/html`,
   )
+  expect(changeLinkedFiles('/x.pdf;/y.html', change)).toBe(String.raw`D:\new;1.pdf;/y.html`)
   expect(changeLinkedFiles(' x.pdf ', change)).toBe(String.raw`D:\new;1.pdf`)
   expect(changeLinkedFiles(' y.html ', change)).toBe(' y.html ')
 })

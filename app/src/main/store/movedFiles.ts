@@ -2,18 +2,25 @@
  * The files that filing moves. Until the library is saved, each stands in its old place as well as in the new one, so that
  * no link breaks, whatever becomes of the changes and of the program.
  */
-import { cpSync, existsSync, linkSync, mkdirSync, realpathSync, rmSync, statSync } from 'node:fs'
-import { dirname, resolve } from 'node:path'
+import { existsSync, linkSync, mkdirSync, realpathSync, rmSync, statSync } from 'node:fs'
+import { dirname } from 'node:path'
 import type { BibItem } from '#core/model/item.ts'
-import { documentFolder, itemFiles, localPath } from './entryFiles.ts'
-import type { DocumentState } from './state.ts'
+import { copyWithAttributes } from '../disk/bookmarks.ts'
 import { sameFile } from '../disk/sameFile.ts'
+import { documentFolder, itemFiles, linkedPath } from './entryFiles.ts'
+import type { DocumentState, StoreContext } from './state.ts'
 
 export interface MovedFile {
   /** Where it stood before. */
   old: string[]
   /** Where it was put since the library was read or saved. */
   new: string[]
+}
+
+/** All places in which the file stands that stands at the path. */
+export function placesOf({ movedFiles }: DocumentState, path: string): string[] {
+  const places = movedFiles.map(file => [...file.old, ...file.new])
+  return places.find(each => each.includes(path)) ?? [path]
 }
 
 /** Lets the file stand in another place too, which is free or holds the same file already. */
@@ -32,39 +39,42 @@ function duplicate(from: string, to: string): void {
     linkSync(realpathSync(from), to)
   } catch {
     // Another disk, or one without hard links.
-    cpSync(from, to, { recursive: true, dereference: true, errorOnExist: true, force: false, preserveTimestamps: true })
+    copyWithAttributes(from, to)
   }
 }
 
 /**
- * After the library was saved: takes the files from where it no longer looks for them. With `keepOld`, another library
- * still knows the old places.
+ * After the library was saved: takes the files from where no open library looks for them any more. With `keepOld`, a
+ * file that is not open still knows the old places.
  */
-export function settleMovedFiles(state: DocumentState, keepOld: boolean): void {
+export function settleMovedFiles(state: DocumentState, context: StoreContext, keepOld: boolean): void {
   if (!state.movedFiles.length) return
   const linked = linkedPaths(state, state.library.items)
-  leaveMovedFiles(state, file => {
+  leaveMovedFiles(state, context, file => {
     const staying = [...file.old, ...file.new].filter(path => linked.has(path) || (keepOld && file.old.includes(path)))
     return staying.length ? staying : file.old
   })
 }
 
 /** After unsaved changes were given up: takes the files from their new places. */
-export function giveUpMovedFiles(state: DocumentState): void {
-  leaveMovedFiles(state, file => file.old)
+export function giveUpMovedFiles(state: DocumentState, context: StoreContext): void {
+  if (state.movedFiles.length) leaveMovedFiles(state, context, file => file.old)
 }
 
-function leaveMovedFiles(state: DocumentState, stayingOf: (file: MovedFile) => string[]): void {
+function leaveMovedFiles(state: DocumentState, { docs }: StoreContext, stayingOf: (file: MovedFile) => string[]): void {
+  const others = [...docs.values()].filter(other => other !== state)
+  const leftPlaces = [state, ...others].map(each => each.leftPlaces)
+  const linkedByOthers = others.map(other => linkedPaths(other, other.library.items))
   for (const file of state.movedFiles) {
     const staying = stayingOf(file)
-    for (const path of staying) state.leftPlaces.delete(path)
+    for (const path of staying) if (existsSync(path)) for (const left of leftPlaces) left.delete(path)
     for (const path of [...file.old, ...file.new]) {
-      if (staying.includes(path)) continue
+      if (staying.includes(path) || linkedByOthers.some(linked => linked.has(path))) continue
       try {
         const other = staying.find(each => isLinkedTwice(path, each) || isUnchangedCopy(path, each))
         if (!other) continue
         rmSync(path)
-        state.leftPlaces.set(path, other)
+        for (const left of leftPlaces) left.set(path, other)
       } catch {
         // What may be read but not removed stays there too.
       }
@@ -79,8 +89,7 @@ export function bringBackMovedFiles(state: DocumentState, leftAlone: readonly (B
   const unchanged = new Set(leftAlone)
   const changed = state.library.items.filter(item => !unchanged.has(item))
   for (const path of linkedPaths(state, changed)) {
-    let place = state.leftPlaces.get(path)
-    while (place && !existsSync(place)) place = state.leftPlaces.get(place)
+    const place = placeNow(state, path)
     if (!place || existsSync(path)) continue
     try {
       moveFile(state, place, path)
@@ -90,10 +99,25 @@ export function bringBackMovedFiles(state: DocumentState, leftAlone: readonly (B
   }
 }
 
+/** Where the file is now that left a place. */
+function placeNow({ leftPlaces }: DocumentState, path: string): string | undefined {
+  let place = leftPlaces.get(path)
+  while (place && !existsSync(place)) place = leftPlaces.get(place)
+  return place
+}
+
+/** Whether undo, in whatever library, may look for a file at the path, and not for the given one. */
+export function isAwaited({ docs }: StoreContext, path: string, file = path): boolean {
+  return [...docs.values()].some(state => {
+    const place = placeNow(state, path)
+    return place !== undefined && !sameFile(place, file)
+  })
+}
+
 function linkedPaths({ library, path }: DocumentState, items: readonly BibItem[]): Set<string> {
-  const folder = documentFolder(path) ?? ''
+  const folder = documentFolder(path)
   const files = items.flatMap(item => itemFiles(item, library, path)).filter(({ kind }) => kind === 'file')
-  return new Set(files.map(({ url }) => resolve(folder, localPath(url))))
+  return new Set(files.map(({ url }) => linkedPath(folder, url)))
 }
 
 /** Whether two paths are places of one file, and not two names of one place, as on a disk that ignores letter case. */

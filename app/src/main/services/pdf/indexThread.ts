@@ -21,7 +21,7 @@ answerQuestions<IndexTask, string[]>(task => {
   return []
 })
 
-/** Takes over what an earlier version left, and drops what is gone. */
+/** Takes over text that still lies in a JSON file, and drops PDFs that are gone. */
 function tidy(index: PdfTextIndex, legacy: string): void {
   try {
     const { imported, skipped } = index.importLegacyJson(legacy)

@@ -49,14 +49,20 @@ export class PdfIndexing {
     const { store, windows } = this.#shell
     const pageLimit = this.#pageLimit
     const extract = (path: string) => this.pool.extract(path, pageLimit)
-    const tell = (done: number, total: number) =>
-      windows.notify(windows.windowForDoc(documentId), 'indexProgress', { documentId, done, total })
+    const tell = (done: number, total: number, error?: string) =>
+      windows.notify(windows.windowForDoc(documentId), 'indexProgress', {
+        documentId,
+        done,
+        total,
+        ...(error && { error }),
+      })
     try {
       await (this.#opening ??= this.#open())
       await store[force ? 'reindexAttachments' : 'indexAttachments'](documentId, extract, tell, pageLimit)
     } catch (failure) {
-      console.error('[index]', messageOf(failure)) // everything else is still found
-      tell(0, 0)
+      const error = messageOf(failure)
+      console.error('[index]', error) // everything else is still found
+      tell(0, 0, error)
     }
   }
 
@@ -76,6 +82,7 @@ export class PdfIndexing {
       },
       search: query => index.search(query),
     } satisfies PdfIndex)
+    if (index.failure) throw new Error(index.failure)
   }
 
   /** For good: the program ends. */

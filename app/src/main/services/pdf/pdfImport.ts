@@ -6,6 +6,7 @@ import { basename, parse } from 'node:path'
 import { setImmediate } from 'node:timers/promises'
 import type { ImportResult, ImportSummary, OnlineResult, StagedReview } from '#core/shared/contract.ts'
 import { toDisplay } from '#core/tex/display.ts'
+import { isFolder } from '../../disk/isFolder.ts'
 import type { Shell } from '../../shell.ts'
 import { extractArxivId, extractDoi } from '../lookup/identifiers.ts'
 import { NoAnswer, searchArxivById, searchDoi } from '../lookup/sources.ts'
@@ -118,7 +119,7 @@ export async function importFilesSmart(
   documentId: string,
   paths: string[],
 ): Promise<ImportResult> {
-  const isPdf = (path: string) => /\.pdf$/i.test(path)
+  const isPdf = (path: string) => /\.pdf$/i.test(path) && !isFolder(path)
   const others = paths.filter(path => !isPdf(path))
   const { addedIds, review, summary } = await importPdfsSmart(paths.filter(isPdf), {
     pages: path => indexing.pool.pages(path, PAGES),

@@ -51,7 +51,7 @@ test('files that are gone are dropped, those of a missing drive kept', () => {
   expect(index.search('text')).toEqual([inFolder('drive/b.pdf')])
 })
 
-test('the text of earlier versions is taken over, but for broken records', () => {
+test('text in a JSON file is taken over, but for broken records', () => {
   for (const name of ['a.pdf', 'b.pdf', 'c.pdf']) write(name, name)
   index.put(inFolder('c.pdf'), 'newer', 40)
   const stamp = { mtimeMs: 1, size: 1 }
@@ -86,6 +86,28 @@ test.each([
     index = new PdfTextIndex(inFolder('pdf-index.db'))
     expect([index.available, index.count()]).toEqual([true, kept])
     index.put(inFolder('a.pdf'), 'text', 40)
+    index.close()
+  }
+})
+
+test('Chinese texts that were indexed as one word are read again, the others stay', () => {
+  for (const name of ['a.pdf', 'b.pdf']) write(name, name)
+  index.put(inFolder('a.pdf'), 'Whales', 40)
+  index.put(inFolder('b.pdf'), '基于深度学习的图像识别研究', 40)
+  expect(index.search('图像识别')).toEqual([inFolder('b.pdf')])
+  index.close()
+  const database = new DatabaseSync(inFolder('pdf-index.db'))
+  database.exec(`DROP TABLE pdf_words; INSERT INTO pdf_fts(rowid, body) VALUES (9, '基于深度学习的图像识别研究');
+    UPDATE files SET fts_rowid = 9 WHERE path LIKE '%b.pdf'`)
+  database.close()
+  for (let start = 1; start <= 2; start++) {
+    index = new PdfTextIndex(inFolder('pdf-index.db'))
+    expect(['a.pdf', 'b.pdf'].map(name => reason(name))).toEqual([
+      'unchanged',
+      start === 1 ? 'page-limit' : 'unchanged',
+    ])
+    expect(index.search('whales')).toEqual([inFolder('a.pdf')])
+    index.put(inFolder('b.pdf'), '基于深度学习的图像识别研究', 40)
     index.close()
   }
 })

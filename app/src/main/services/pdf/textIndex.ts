@@ -6,7 +6,8 @@ import { createHash } from 'node:crypto'
 import { closeSync, existsSync, openSync, readFileSync, readSync, renameSync, statSync, type Stats } from 'node:fs'
 import { dirname } from 'node:path'
 import { DatabaseSync, type SQLInputValue, type StatementSync } from 'node:sqlite'
-import { toMatchQuery } from '#core/shared/searchQuery.ts'
+import { messageOf } from '#core/shared/messageOf.ts'
+import { charactersApart, toMatchQuery } from '#core/shared/searchQuery.ts'
 
 /** A database of another version is emptied; its PDFs are read again. */
 const SCHEMA_VERSION = 1
@@ -23,6 +24,17 @@ const SCHEMA = `
   CREATE VIRTUAL TABLE IF NOT EXISTS pdf_fts USING fts5(
     body, content='', contentless_delete=1, tokenize='porter unicode61', ${PREFIXES}
   );`
+
+/**
+ * Databases that lack this view of their words may hold whole Chinese sentences as one word. These PDFs are outdated, as
+ * if their text were taken at another page limit. Until they are read again, their other words are still found.
+ */
+const WORDS = `
+  BEGIN;
+  CREATE VIRTUAL TABLE pdf_words USING fts5vocab(pdf_fts, instance);
+  UPDATE files SET pages = -1
+    WHERE fts_rowid IN (SELECT doc FROM pdf_words WHERE term >= '\u0e00' AND length(term) > 1);
+  COMMIT`
 
 export interface PdfIndexCheck {
   /** Whether the file's text has to be taken, for the first time or anew. */
@@ -50,20 +62,25 @@ export class PdfTextIndex {
   readonly #statements = new Map<string, StatementSync>()
   /** Without it everything answers as for an index without files. */
   readonly available: boolean
+  /** Why it is not available. */
+  readonly failure: string | undefined
 
   constructor(path: string) {
     try {
       const database = (this.#database = new DatabaseSync(path, { timeout: 5000 }))
       database.exec('PRAGMA journal_mode = WAL; PRAGMA synchronous = NORMAL')
       const { user_version } = database.prepare('PRAGMA user_version').get() as { user_version: number }
-      const table = database.prepare("SELECT sql FROM sqlite_schema WHERE name = 'pdf_fts'").get()
+      const schemaOf = database.prepare('SELECT sql FROM sqlite_schema WHERE name = ?')
+      const table = schemaOf.get('pdf_fts')
       const isOld = table !== undefined && !String(table.sql).includes(PREFIXES)
       if (user_version !== SCHEMA_VERSION || isOld)
         database.exec(
           `DROP TABLE IF EXISTS pdf_fts; DROP TABLE IF EXISTS files; PRAGMA user_version = ${SCHEMA_VERSION}`,
         )
       database.exec(SCHEMA)
-    } catch {
+      if (!schemaOf.get('pdf_words')) database.exec(WORDS)
+    } catch (failure) {
+      this.failure = messageOf(failure)
       this.close()
     }
     this.available = this.#database !== undefined
@@ -127,7 +144,7 @@ export class PdfTextIndex {
   }
 
   #insert(how: 'REPLACE' | 'INSERT', path: string, text: string, stamp: SQLInputValue[]): void {
-    const row = this.#run('INSERT INTO pdf_fts(body) VALUES (?)', text)
+    const row = this.#run('INSERT INTO pdf_fts(body) VALUES (?)', charactersApart(text))
     this.#run(`${how} INTO files VALUES (?, ?, ?, ?, ?, ?)`, path, ...stamp, row)
   }
 
@@ -169,7 +186,7 @@ export class PdfTextIndex {
     return gone.length
   }
 
-  /** Takes over the text that earlier versions kept in a JSON file, and gives that another name. */
+  /** Takes over text that lies in a JSON file, and gives that another name. */
   importLegacyJson(file: string): { imported: number; skipped: number } {
     const counts = { imported: 0, skipped: 0 }
     if (!this.#database || !existsSync(file)) return counts
