@@ -12,7 +12,7 @@ import { detexify } from '../tex/display.ts'
 import {
   CITE_KEY_FIELD,
   collapseWhitespace,
-  fieldKind,
+  textUse,
   LOCAL_FILE_FIELD,
   sanitize,
   strictlySanitize,
@@ -36,12 +36,12 @@ export function parseFormat(
   fieldName = CITE_KEY_FIELD,
   { citeKeyAvailable = () => true, endingsReached, random = Math.random }: FormatOptions = {},
 ): string {
-  const kind = fieldKind(fieldName, item.typeManager)
+  const use = textUse(fieldName, item.typeManager)
   const state: FormatState = {
     item,
     fieldName,
-    isCiteKey: kind === 'citeKey',
-    isLocalFile: kind === 'localFile',
+    isCiteKey: use === 'citeKey',
+    isLocalFile: use === 'localFile',
     random,
   }
   const scanner = new Scanner(format)

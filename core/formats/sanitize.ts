@@ -8,9 +8,10 @@ export const CITE_KEY_FIELD = 'Cite Key'
 export const LOCAL_FILE_FIELD = 'Local-Url'
 const REMOTE_URL_FIELD = 'Url'
 
-export type FieldKind = 'citeKey' | 'localFile' | 'remoteURL' | 'general'
+/** What a field's text is for, which decides what it may hold. */
+export type TextUse = 'citeKey' | 'localFile' | 'remoteURL' | 'general'
 
-export function fieldKind(fieldName: string, typeManager: TypeManager): FieldKind {
+export function textUse(fieldName: string, typeManager: TypeManager): TextUse {
   if (fieldName === CITE_KEY_FIELD) return 'citeKey'
   if (typeManager.isLocalFileField(fieldName) || fieldName === LOCAL_FILE_FIELD) return 'localFile'
   if (typeManager.isRemoteURLField(fieldName) || fieldName === REMOTE_URL_FIELD) return 'remoteURL'
@@ -33,7 +34,7 @@ export function isInvalidCiteKeyChar(code: number): boolean {
 /** Text for a field: what the field can't hold is left out, accents become plain letters where they must. */
 export function sanitize(text: string | undefined, fieldName: string, typeManager: TypeManager): string {
   if (!text) return ''
-  switch (fieldKind(fieldName, typeManager)) {
+  switch (textUse(fieldName, typeManager)) {
     case 'citeKey':
       return replaceComposedCharacters(detexify(text)).replace(/\s/g, '-').replace(INVALID_IN_CITE_KEY, '')
     case 'localFile':
@@ -60,7 +61,7 @@ export function strictlySanitize(
   { citeKeyCleanOption = 0, localFileCleanOption = 0 }: CleanOptions = {},
 ): string {
   if (!text) return ''
-  switch (fieldKind(fieldName, typeManager)) {
+  switch (textUse(fieldName, typeManager)) {
     case 'citeKey': {
       let key = detexify(text)
       if (citeKeyCleanOption === 1) key = removeCurlyBraces(key)

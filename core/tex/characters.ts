@@ -178,6 +178,18 @@ export const CHARACTER_OF_TEX = new Map(READ_BOTH_WAYS.map(([character, tex]) =>
 
 // ---- Reading
 
+const characterwise = (from: string, to: string): ReadonlyMap<string, string> => {
+  const characters = Array.from(to)
+  return new Map(Array.from(from, (character, index) => [character, characters[index]!]))
+}
+
+/** Characters as they stand above the line, and below it. */
+export const RAISED = characterwise(
+  '0123456789+−=()abcdefghijklmnoprstuvwxyzTβγ.,/*′°†±∓∞',
+  '⁰¹²³⁴⁵⁶⁷⁸⁹⁺⁻⁼⁽⁾ᵃᵇᶜᵈᵉᶠᵍʰⁱʲᵏˡᵐⁿᵒᵖʳˢᵗᵘᵛʷˣʸᶻᵀᵝᵞ.,/*′°†±∓∞',
+)
+export const LOWERED = characterwise('0123456789+−=()aehijklmnoprstuvxβγ.,', '₀₁₂₃₄₅₆₇₈₉₊₋₌₍₎ₐₑₕᵢⱼₖₗₘₙₒₚᵣₛₜᵤᵥₓᵦᵧ.,')
+
 /** What commands without an argument print, by their names. */
 export const CHARACTER_OF_COMMAND = new Map([
   ...Object.entries(SPECIAL_CHARACTERS).map(([character, tex]) => [tex.slice(2, -1), character] as const),
@@ -190,13 +202,14 @@ export const CHANGE_OF_ARGUMENT = new Map<string, (text: string) => string | und
     ([accent, mark]) => [accent, (text: string) => withMark(accent, mark, text)] as const,
   ),
   // Letters other than the two of ordinal numbers stand in the line.
-  ['textsuperscript', text => (text === 'o' ? 'º' : text === 'a' ? 'ª' : withDigits(text, '⁰¹²³⁴⁵⁶⁷⁸⁹'))],
-  ['textsubscript', text => withDigits(text, '₀₁₂₃₄₅₆₇₈₉')],
+  ['textsuperscript', text => (text === 'o' ? 'º' : text === 'a' ? 'ª' : withDigits(text, RAISED))],
+  ['textsubscript', text => withDigits(text, LOWERED)],
   // BibTeX's manual proposes it for sorting by a hidden text.
   ['noopsort', () => ''],
 ])
 
-const withDigits = (text: string, digits: string): string => text.replace(/\d/g, digit => digits[Number(digit)]!)
+const withDigits = (text: string, places: ReadonlyMap<string, string>): string =>
+  text.replace(/\d/g, digit => places.get(digit)!)
 
 const DOTTED: Record<string, string> = { ı: 'i', ȷ: 'j' }
 

@@ -18,6 +18,10 @@ export const detexify = (text: string): string => (/\\|\{!'\}/.test(text) ? read
 export const detexifyMarkdown = (text: string): string =>
   /\\|\{!'\}/.test(text) ? read(text, LETTERS_IN_MARKDOWN) : text
 
+/** What TeX prints of an abstract, whose Markdown is read afterwards. */
+export const toDisplayMarkdown = (text: string): string =>
+  /[\\{}]/.test(text) ? read(text, PRINTED_IN_MARKDOWN) : text
+
 interface Reading {
   /** Where something may have to be replaced. Most of what there is are characters as `texify` writes them. */
   tokens: RegExp
@@ -46,15 +50,51 @@ const PRINTED: Reading = {
   otherwise: (source, start, token) => PRINTED_FOR_SIGNS.get(token) ?? printedCommand(source, start),
 }
 
-function read(source: string, { tokens, brace, otherwise }: Reading): string {
+const PRINTED_IN_MARKDOWN: Reading = {
+  tokens: new RegExp(`${LETTERS_IN_MARKDOWN.tokens.source}|(?<!\\\\)[{}]`, 'g'),
+  brace: '',
+  otherwise: (source, start, token) => (/[{}]/.test(token) ? '' : printedCommand(source, start)),
+}
+
+function read(source: string, reading: Reading): string {
+  return rewrite(source, reading.tokens, readerOf(source, reading))
+}
+
+/** Answers what is read for a token that begins at a position. */
+function readerOf(source: string, { brace, otherwise }: Reading): (token: string, start: number) => Replacement {
   const endOfMaths = mathsIn(source)
-  return rewrite(source, tokens, (token, start) => {
+  return (token, start) => {
     if (token[0] === '{' && token.length > 1)
       return bracedCharacter(source, start, token) ?? { text: brace, end: start + 1 }
     const end = endOfMaths(start)
     if (end) return { text: charactersInMaths(source.slice(start, end)), end }
     return readCommand(source, start) ?? otherwise(source, start, token)
+  }
+}
+
+/** What is read in the place of a part of the source. */
+export interface ReadPart {
+  from: number
+  to: number
+  text: string
+}
+
+/** What `toDisplay` reads otherwise than it is written, in its order. */
+export const partsToDisplay = (source: string): ReadPart[] => partsRead(source, PRINTED)
+
+/** The same of `detexify`. */
+export const partsToDetexify = (source: string): ReadPart[] => partsRead(source, LETTERS)
+
+function partsRead(source: string, reading: Reading): ReadPart[] {
+  const parts: ReadPart[] = []
+  const replacementOf = readerOf(source, reading)
+  rewrite(source, reading.tokens, (token, start) => {
+    const replacement = replacementOf(token, start)
+    if (typeof replacement === 'string') parts.push({ from: start, to: start + token.length, text: replacement })
+    else if (replacement) parts.push({ from: start, to: replacement.end, text: replacement.text })
+    return replacement
   })
+  return parts
 }
 
 /** `{\"o}` or `{\"{o}}`, without its braces unless they hold the argument of a command. */

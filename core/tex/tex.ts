@@ -8,7 +8,7 @@ const TYPED = /\\[\0-\x7f]?|[$&%#_\u0080-\uffff]/g
 
 /**
  * Writes characters as TeX and escapes `&`, `%`, `#` and `_`, which stay as typed in maths and addresses.
- * A `$` begins or ends maths; one without a partner, as in "The $100 laptop", is text and escaped too.
+ * A `$` begins or ends maths; that of a price, as in "The $100 laptop", is text and escaped too.
  */
 export function texify(text: string): string {
   if (!TO_TEXIFY.test(text)) return text
@@ -65,6 +65,12 @@ const END_OF_MATHS = new Map([
   ['\\[', '\\]'],
 ])
 
+/**
+ * What stands between two prices, or between a price and a formula, up to the sign after its end: `$5 to $1`, `$5–$1`,
+ * `$5 a day for $n`. A formula may well end with a blank, as in `TGF-$\beta $1`, but begins otherwise.
+ */
+const AFTER_A_PRICE = /^\$(?:(?!\s*\\).*\s\$\d|\d[\d.,]*(?:[-–—]+\$\d|\s+(?:a\s|[a-z]{2}).*\s\$\S))/is
+
 /** Tells where maths ends that begins at a position; nothing where none begins, or where it has no end. */
 export function mathsIn(source: string): (start: number) => number | undefined {
   // An end that is missing is sought once, or thousands of beginnings would each be read to the end of the text.
@@ -76,10 +82,21 @@ export function mathsIn(source: string): (start: number) => number | undefined {
     if (!closing || missing.has(closing)) return undefined
     let end = source.indexOf(closing, start + opening.length)
     while (end > 0 && isEscaped(source, end)) end = source.indexOf(closing, end + 1)
-    if (end > 0) return end + closing.length
+    if (end > 0) return isDollar && AFTER_A_PRICE.test(source.slice(start, end + 2)) ? undefined : end + closing.length
     missing.add(closing)
     return undefined
   }
+}
+
+/** Escapes each `$` that belongs to no formula, for readers that would take any two for one. */
+export function escapePrices(text: string): string {
+  if (!text.includes('$')) return text
+  const endOfMaths = mathsIn(text)
+  return rewrite(text, /\\[^]?|\$/g, (token, start) => {
+    const end = endOfMaths(start)
+    if (end) return { text: text.slice(start, end), end }
+    return token === '$' ? '\\$' : undefined
+  })
 }
 
 function isEscaped(source: string, position: number): boolean {

@@ -1,7 +1,8 @@
 // Entries as references, in the styles that there are.
 
-import { htmlToPlain } from './exportCommands.ts'
+import { messageOf } from '#core/shared/messageOf.ts'
 import { orError, type Handlers } from './handlers.ts'
+import { htmlToPlain } from './render/citations.ts'
 import { htmlToRtf, wrapRtf } from './render/rtf.ts'
 import { citeEntry } from './services/citation.ts'
 import { installCslFile, listStyles, removeCslStyle } from './services/userStyles.ts'
@@ -11,18 +12,21 @@ import { t } from './texts.ts'
 
 export function citationRequests({ desktop, store, windows }: Shell) {
   const citation = (documentId: string, itemId: string, styleId: string, autolink: boolean) =>
-    citeEntry(store.cslItemFor(documentId, itemId), styleId, autolink)
+    citeEntry(store.cslItemFor(documentId, itemId), styleId, autolink).catch((failure: unknown) => {
+      throw new Error(t('citation.failed', { reason: messageOf(failure) }), { cause: failure })
+    })
 
   return {
     formatCitation: ({ documentId, itemId, styleId }) =>
-      orError({ styleId, html: '' }, async () => ({
-        styleId,
-        html: await citation(documentId, itemId, styleId, getSettings().citationAutolink),
-      })),
+      orError({ styleId, html: '', text: '' }, async () => {
+        const html = await citation(documentId, itemId, styleId, getSettings().citationAutolink)
+        return { styleId, html, text: htmlToPlain(html) }
+      }),
     copyRtf: ({ documentId, itemId, styleId }) =>
       orError({ ok: false }, async () => {
         const html = await citation(documentId, itemId, styleId, false)
-        await desktop.copy({ text: htmlToPlain(html), rtf: wrapRtf([htmlToRtf(html)]) })
+        if (!html) throw new Error(t('citation.nothingToCite'))
+        await desktop.copy({ text: htmlToPlain(html), html, rtf: wrapRtf([htmlToRtf(html)]) })
         return { ok: true }
       }),
     listCitationStyles: () => ({ styles: listStyles() }),

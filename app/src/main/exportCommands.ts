@@ -5,7 +5,6 @@ import { randomBytes } from 'node:crypto'
 import { realpathSync, rmSync, writeFileSync } from 'node:fs'
 import { copyFile, mkdir } from 'node:fs/promises'
 import { basename, dirname, join, parse } from 'node:path'
-import { decodeHTML } from 'entities'
 import type { ExportFormat } from '#core/shared/contract.ts'
 import { messageOf } from '#core/shared/messageOf.ts'
 import type { DesktopWindow } from '../desktop/desktop.ts'
@@ -65,7 +64,13 @@ async function exportTo(
 }
 
 /** References of the entries, in their order. The title of the library's window tells how far a long list is. */
-async function references(shell: Shell, documentId: string, itemIds: string[], styleId: string): Promise<string[]> {
+async function references(
+  shell: Shell,
+  documentId: string,
+  itemIds: string[],
+  styleId: string,
+  forPaper = false,
+): Promise<string[]> {
   const { store, windows } = shell
   const items = itemIds.map(itemId => store.cslItemFor(documentId, itemId))
   const showTitle = (progress = '') => {
@@ -76,11 +81,12 @@ async function references(shell: Shell, documentId: string, itemIds: string[], s
   }
   let shown = 0
   try {
-    return await formatReferences(items, styleId, done => {
+    const onProgress = (done: number) => {
       const percent = Math.floor((100 * done) / items.length)
       if (percent > shown) showTitle(` (${percent}%)`)
       shown = percent
-    })
+    }
+    return await formatReferences(items, styleId, { forPaper, onProgress })
   } finally {
     showTitle()
   }
@@ -215,7 +221,7 @@ async function printItems(
   { documentId, itemIds, styleId, title }: Request<'print'>,
 ): Promise<Answer<'print'>> {
   const { desktop, windows } = shell
-  const entries = await references(shell, documentId, itemIds, styleId)
+  const entries = await references(shell, documentId, itemIds, styleId, true)
   const file = join(desktop.paths.temp, `tomarel-print-${randomBytes(6).toString('hex')}.html`)
   let window: DesktopWindow | undefined
   try {
@@ -278,9 +284,3 @@ export async function cloneBibliography(shell: Shell): Promise<void> {
     reportFailure(shell, t('dialog.couldNotClone'), failure, parent)
   }
 }
-
-/** The text of a reference. */
-export const htmlToPlain = (html: string): string =>
-  decodeHTML(html.replace(/<\/div>/gi, ' ').replace(/<[^>]*>/g, ''))
-    .replace(/\s+/g, ' ')
-    .trim()

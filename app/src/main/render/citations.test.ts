@@ -7,19 +7,20 @@ import {
   cslBibliography,
   cslCitation,
   formatCitation,
+  htmlToPlain,
   renderBibliography,
   renderCite,
 } from './citations.ts'
 import { addStyle, type CslItem } from './csl.ts'
 import { renderNotes } from './notes.ts'
 import { htmlToRtf, wrapRtf } from './rtf.ts'
-import { htmlToPlain } from '../exportCommands.ts'
 
 const library = (text: string) => new Map(parse(text).items.map(item => [item.citeKey, toCslItem(item)]))
 const works = library(`
 @article{a, author={Smith, John and Doe, Ann}, year=2020, title={On things}, journal={Journal of Things}, volume=12, number=3, pages={1--5}}
 @book{b, author={M{\\"u}ller, H.}, year=2019, title={Book title}, volume=2, url={https://x.org/?a=1&b=2/}}
 @misc{x"y"<z, author={{W<b>HO}}, title={Raw <u>&</u> co}}
+@book{v, author={von Neumann, John}, year=1958, title={Brains}}
 `)
 const resolve = (key: string): CslItem | undefined => works.get(key)
 
@@ -35,7 +36,7 @@ const missing = (key: string) =>
 
 test.each([
   ['\\citep[see][p. 4]{b,zz}', `${cited('(see Müller, 2019, p. 4)', 'b')} ${missing('zz')}`],
-  ['\\citet[pp. 4--5]{a}', cited('Smith &amp; Doe (2020, pp. 4–5)')],
+  ['\\citet[pp.~4--5]{a}', cited('Smith &amp; Doe (2020, pp. 4–5)')],
   ['\\citet{a,b}', cited('Müller (2019); Smith &amp; Doe (2020)', 'a,b')],
   ['\\citeauthor{a}', cited('Smith and Doe')],
   ['\\nocite{a}', ''],
@@ -43,6 +44,40 @@ test.each([
   ['\\cite{}', missing('')],
   ['\\citep{y"<}', missing('y&quot;&lt;')],
 ])('%s', (command, html) => expect(renderCite(command, resolve, 'apa')).toBe(html))
+
+/** Styles of the shapes that have no brackets around a citation. */
+const styleOf = (styleClass: string, layout: string) =>
+  `<style xmlns="http://purl.org/net/xbiblio/csl" version="1.0" class="${styleClass}"><info/><citation>${layout}</citation></style>`
+addStyle(
+  'raised',
+  styleOf('in-text', '<layout vertical-align="sup" delimiter=","><text variable="citation-number"/></layout>'),
+)
+addStyle(
+  'bracketed',
+  styleOf('in-text', '<layout delimiter=", "><text variable="citation-number" prefix="[" suffix="]"/></layout>'),
+)
+addStyle(
+  'footnotes',
+  styleOf(
+    'note',
+    `<layout suffix="." delimiter="; "><names variable="author"/><text variable="title" prefix=", "/>
+    <date variable="issued" prefix=" (" suffix=")"><date-part name="year"/></date></layout>`,
+  ),
+)
+
+test.each([
+  ['raised', '\\citep[see][p. 4]{b}', 'see 1, p. 4'],
+  ['raised', '\\citet[p. 4]{b,a}', '1,2, p. 4'],
+  ['bracketed', '\\citep[see][p. 4]{b}', '[see 1, p. 4]'],
+  ['bracketed', '\\citep[see][p. 4]{b,a}', 'see [1], [2], p. 4'],
+  ['footnotes', '\\citep[see][p. 4]{v}', 'see John von Neumann, Brains (1958), p. 4.'],
+  ['footnotes', '\\citet[p. 4]{v}', 'John von Neumann, Brains (1958), p. 4.'],
+  ['apa', '\\citet[p. 4]{a,x"y"<z}', 'Smith & Doe (2020); W<b>HO, n.d., p. 4'],
+  ['apa', '\\citet{v}', 'von Neumann (1958)'],
+  ['apa', '\\citeauthor{v}', 'von Neumann'],
+])('notes in the style %s: %s', (style, command, text) =>
+  expect(htmlToPlain(renderCite(command, resolve, style))).toBe(text),
+)
 
 test('what a library holds never becomes a tag or an attribute', () => {
   const html = formatCitation(works.get('x"y"<z')!, 'apa') + renderBibliography(['x"y"<z'], resolve, 'vancouver')
@@ -130,9 +165,9 @@ test.each(['https://doi.org/10.1/x_y', 'doi:10.1/x_y', '10.1/x\\_y'])('the DOI %
 
 test('what TeX writes in plain characters is printed as TeX would', () => {
   const [item] = library(
-    "@article{t, author={Knuth, D.~E.}, title={On ``old'' things---$f--g$}, year=1999, journal={J.~ACM}, number={3--4}}",
+    "@article{t, author={Knuth, D.~E.}, title={On ``old'' things---$f--g$}, year=1999, journal={J.~{\\textasciitilde}ACM}, number={3--4}}",
   ).values()
-  expect(cslBibliography([item!], 'apa').trim()).toBe('Knuth, D. E. (1999). On “old” things—$f--g$. J. ACM, (3–4).')
+  expect(cslBibliography([item!], 'apa').trim()).toBe('Knuth, D. E. (1999). On “old” things—$f--g$. J. ~ACM, (3–4).')
 })
 
 test('works by people whose given name is only a mark are told apart', () => {
@@ -143,6 +178,17 @@ test('works by people whose given name is only a mark are told apart', () => {
 test('an escaped character does not part a name', () => {
   const item = { ...works.get('a')!, author: [{ family: 'R&D' }] }
   expect(cslCitation([item], 'apa', { mode: 'textual', format: 'html' })).toBe('R&#38;D (2020)')
+})
+
+test('formulas leave as characters, and are pictures on paper when there are none for them', async () => {
+  const [item] = library(
+    '@book{f, title={The $k$-core of CO$_2$ at $10^{5}$ K for $\\frac{1}{2}$ of \\$5 to \\$10}, year=2020}',
+  ).values()
+  const html = formatCitation(item!, 'apa')
+  expect(htmlToPlain(html)).toBe('The k-core of CO₂ at 10⁵ K for $\\frac{1}{2}$ of $5 to $10. (2020).')
+  expect(htmlToRtf(html)).toContain('CO\\u8322? at 10\\u8309? K')
+  const [printed] = await formatReferences([item!], 'apa', { forPaper: true })
+  expect(printed).toMatch(/CO₂ at 10⁵ K for <svg .*<path .*<\/svg> of \$5 to \$10/)
 })
 
 test('addresses become links, escaped once', () => {

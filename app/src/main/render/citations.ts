@@ -3,9 +3,10 @@
 
 import { decodeHTML } from 'entities'
 import { find } from 'linkifyjs'
+import { toDisplay } from '#core/tex/display.ts'
 import { escapeHtml } from './html.ts'
 import { parseCite, type CiteCommand } from './notes.ts'
-import { bibliography, citable, citation, isOthers, typeset, type CslItem, type Format } from './csl.ts'
+import { bibliography, citable, citation, isOthers, type CslItem, type CslName, type Format } from './csl.ts'
 
 export type CslResolver = (citeKey: string) => CslItem | undefined
 
@@ -15,14 +16,23 @@ export function formatCitation(item: CslItem, styleId: string, autolink = false)
   return autolink ? autolinkCitationHtml(html) : html
 }
 
+/** The text of a reference, in one line. */
+export const htmlToPlain = (html: string): string =>
+  decodeHTML(html.replace(/<\/div>/gi, ' ').replace(/<[^>]*>/g, ''))
+    .replace(/\s+/g, ' ')
+    .trim()
+
 export const cslBibliography = (items: CslItem[], styleId: string, format: Format = 'text'): string =>
   bibliography(items, styleId, format)
+
+const nameInText = ({ family, literal, given, 'non-dropping-particle': particle }: CslName): string =>
+  family ? `${particle ? `${particle} ` : ''}${family}` : literal || given || ''
 
 /** "First", "First and Second", "First et al."; with `all`, everybody. */
 export function authorNames({ author, editor }: CslItem, all: boolean): string {
   const people = author?.length ? author : (editor ?? [])
   const named = people.filter(person => !isOthers(person))
-  const names = named.map(({ family, literal, given }) => family || literal || given || '').filter(Boolean)
+  const names = named.map(nameInText).filter(Boolean)
   const hasOthers = named.length < people.length
   if (!all && (names.length > 2 || hasOthers)) return `${names[0]} et al.`
   if (hasOthers) return `${names.join(', ')} et al.`
@@ -33,22 +43,27 @@ export function authorNames({ author, editor }: CslItem, all: boolean): string {
 const withNotes = (text: string, prenote: string, postnote: string): string =>
   `${prenote && `${prenote} `}${text}${postnote && `, ${postnote}`}`
 
-/** "(Smith, 2020)" with notes: "(see Smith, 2020, p. 4)". */
+/** Begins and ends with a pair of brackets: not "[1], [2]". */
+const ENCLOSED = /^(?:\((?:[^()]|\([^()]*\))*\)|\[(?:[^[\]]|\[[^[\]]*\])*\])$/
+
+/** "(Smith, 2020)" with notes: "(see Smith, 2020, p. 4)". Styles that raise a number have no brackets: "see 1, p. 4". */
 const withParenNotes = (paren: string, prenote: string, postnote: string): string =>
-  prenote || postnote ? paren[0] + withNotes(paren.slice(1, -1), prenote, postnote) + paren.at(-1) : paren
+  ENCLOSED.test(paren)
+    ? paren[0] + withNotes(paren.slice(1, -1), prenote, postnote) + paren.at(-1)
+    : withNotes(paren, prenote, postnote)
 
 /** "(Smith, 2020; Doe, 2019)" as it stands in a sentence: "Smith (2020); Doe (2019)". */
 function toTextual(paren: string, prenote: string, postnote: string): string {
-  const inner = paren.replace(/^\(/, '').replace(/\)$/, '')
+  const inner = ENCLOSED.test(paren) ? paren.slice(1, -1) : paren
   if (!/\d{4}/.test(inner)) return withParenNotes(paren, prenote, postnote)
   // In HTML a ";" also ends an escaped character.
-  const works = inner.split(/(?<!&#\d+);/).map(work => {
+  const works = inner.split(/(?<!&#\d+);/)
+  const texts = works.map((work, place) => {
+    const note = place === works.length - 1 ? postnote : ''
     const [, name, years] = /^(.*?),?\s*(\d{4}[a-z]?(?:,\s*\d{4}[a-z]?)*)\s*$/.exec(work.trim()) ?? []
-    return years ? `${name!.trim()} (${years})` : work.trim()
+    return years ? `${name!.trim()} (${withNotes(years, '', note)})` : withNotes(work.trim(), '', note)
   })
-  const text = works.join('; ')
-  const noted = postnote ? text.replace(/\)\s*$/, () => `, ${postnote})`) : text
-  return prenote ? `${prenote} ${noted}` : noted
+  return withNotes(texts.join('; '), prenote, '')
 }
 
 export interface CitationOptions {
@@ -75,8 +90,10 @@ export function cslCitation(
     const text = withNotes(namesOf(cited, allAuthors), prenote, postnote)
     return format === 'html' ? escapeHtml(text) : text
   }
-  const paren = citation(cited, styleId, format, among)
-  return mode === 'textual' ? toTextual(paren, prenote, postnote) : withParenNotes(paren, prenote, postnote)
+  const { text, fullStop } = citation(cited, styleId, format, among)
+  // What ends with a full stop is a footnote, which already reads as a sentence does.
+  const noted = mode === 'textual' && !fullStop ? toTextual : withParenNotes
+  return noted(text, prenote, postnote) + fullStop
 }
 
 const namesOf = (items: CslItem[], all: boolean): string =>
@@ -125,7 +142,7 @@ function formatInlineCitation(
   if (!found.length) return missing.join(' ') || missingMarker(keyString)
   const items = found.map(key => works.get(key.toLowerCase())!)
   const among = [...works.values()]
-  const [prenote, postnote] = [typeset(command.prenote), typeset(command.postnote)]
+  const [prenote, postnote] = [toDisplay(command.prenote), toDisplay(command.postnote)]
   const html =
     kind === 'full'
       ? inlineReferences(bibliography(items, styleId, 'html', among))

@@ -3,7 +3,7 @@
 
 import { createRequire } from 'node:module'
 import { withoutResolver } from '#core/model/doi.ts'
-import { unescapeTexReserved } from '#core/tex/tex.ts'
+import { mathsIn, rewrite, unescapeTexReserved } from '#core/tex/tex.ts'
 
 export type Format = 'text' | 'html'
 
@@ -35,8 +35,12 @@ export interface CslItem {
   abstract?: string
   author?: CslName[]
   editor?: CslName[]
-  issued?: { 'date-parts': number[][] } | { literal: string }
+  issued?: CslDate | undefined
+  /** When somebody read it at its address. */
+  accessed?: CslDate | undefined
 }
+
+type CslDate = { 'date-parts': number[][] } | { literal: string }
 
 /** Stands last in a list of names for further people: styles print "et al.", or what they have for it. */
 export const OTHERS: CslName = Object.freeze({ literal: 'others' })
@@ -50,6 +54,7 @@ interface Engine {
   makeBibliography(
     part?: { page_start: true | string; page_length: number } | { include: { field: 'id'; value: string }[] },
   ): [{ done?: boolean; entry_ids: string[][] }, string[]] | false // by a style that has none
+  citation: { opt: { layout_suffix: string } }
   /** At position 0 stands what was not cited before. */
   makeCitationCluster(works: { id: string; position: 0 }[]): string
 }
@@ -85,9 +90,14 @@ function processor(): Processor {
   require('@citation-js/plugin-csl')
   const { plugins } = require('@citation-js/core') as { plugins: { config: { get(name: '@csl'): Processor } } }
   const { styles, locales } = plugins.config.get('@csl')
-  const { Engine, NameOutput } = require('citeproc') as Processor & { NameOutput: { prototype: NameOutput } }
-  leaveOutOthers(NameOutput.prototype)
-  return (loaded = { Engine, styles, locales })
+  const citeproc = require('citeproc') as Pick<Processor, 'Engine'> & {
+    NameOutput: { prototype: NameOutput }
+    SUPERSCRIPTS_REGEXP: RegExp
+  }
+  leaveOutOthers(citeproc.NameOutput.prototype)
+  // It makes tags of characters such as "⁵", and a text that loses its tags would say "105".
+  citeproc.SUPERSCRIPTS_REGEXP = /(?!)/g
+  return (loaded = { Engine: citeproc.Engine, styles, locales })
 }
 
 /**
@@ -130,13 +140,17 @@ const TYPOGRAPHY: Record<string, string> = {
   '``': '"',
   "''": '"',
   '`': "'",
-  '~': ' ',
   '“': '"',
   '”': '"',
 }
 
-export const typeset = (text: string): string =>
-  text.replace(/\$[^$]+\$|---?|``|''|[`~“”]/g, mark => TYPOGRAPHY[mark] ?? mark)
+function typeset(text: string): string {
+  const endOfMaths = mathsIn(text)
+  return rewrite(text, /\$|---?|``|''|[`“”]/g, (mark, start) => {
+    const end = endOfMaths(start)
+    return end ? { text: text.slice(start, end), end } : TYPOGRAPHY[mark]
+  })
+}
 
 /** Lists of people are shortened apart from those of institutions, and literal names are taken for the latter. */
 const OTHERS_PRINTED: CslName = { family: 'others' }
@@ -242,17 +256,22 @@ export function bibliography(
   return some.map(inOneLine).join('')
 }
 
-/** One citation of all the items, which are `citable`, told apart `among` all works of the same text. */
+/**
+ * One citation of all the items, which are `citable`, told apart `among` all works of the same text. The full stop that
+ * styles for footnotes put at its end comes by itself.
+ */
 export function citation(
   items: readonly CslItem[],
   styleId: string,
   format: Format,
   among: readonly CslItem[],
-): string {
+): { text: string; fullStop: '' | '.' } {
   const works = citable(among)
-  return engineWith(works, styleText(styleId), format).makeCitationCluster(
-    items.map(item => ({ id: String(works.indexOf(item)), position: 0 })),
-  )
+  const engine = engineWith(works, styleText(styleId), format)
+  const text = engine.makeCitationCluster(items.map(item => ({ id: String(works.indexOf(item)), position: 0 })))
+  return engine.citation.opt.layout_suffix === '.' && text.endsWith('.')
+    ? { text: text.slice(0, -1), fullStop: '.' }
+    : { text, fullStop: '' }
 }
 
 /** Fails when no references can be made with the text of a style. */

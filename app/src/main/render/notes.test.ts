@@ -31,6 +31,17 @@ test('TeX for letters and quotation marks, beside the escapes of Markdown', () =
   )
 })
 
+test('an abstract is shown as TeX prints it, and notes as they were typed', () => {
+  const text = 'Seen \\textit{in {V}ivo}, {\\em also} in {DNA} \\{a\\}, *b* and $\\mbox{c}$ at \\url{http://x/a_b}'
+  expect(renderMarkdown(text).replace(/<a .*<.a>/, 'http://x/a_b')).toBe(
+    '<p>Seen in Vivo, also in DNA {a}, <em>b</em> and $\\mbox{c}$ at http://x/a_b</p>\n',
+  )
+  expect(renderMarkdown('Fig.~1 and 10~K at http://x/~a, ~~b~~')).toMatch(
+    /^<p>Fig. 1 and 10 K at .*x\/~a.*<del>b<\/del>/,
+  )
+  expect(renderNotes('\\emph{x} {y}', known)).toBe('<p>\\emph{x} {y}</p>\n')
+})
+
 test('tables, with formulas and links in their cells', () => {
   const text = '| a | b |\n|---|--:|\n| $|x|$ | [[k1]] |'
   expect(renderNotes(text, known).replaceAll('\n', '')).toBe(
@@ -71,3 +82,12 @@ test.each(['> ', '- ', '1. ', '\\cite{', '\\cite['])('a text that begins with �
   for (const render of [renderMarkdown, (text: string) => renderNotes(text, known, command => command)])
     expect(render(text)).toContain('end')
 })
+
+test.each(['[', '\\[', '\\\\[[', '\\cite[a]{'])(
+  'the time for a text of “%s” alone grows with its length',
+  { timeout: 10_000 },
+  start => {
+    const text = `${start.repeat(200_000 / start.length)}end`
+    expect(renderNotes(text, known, command => command)).toContain('end')
+  },
+)

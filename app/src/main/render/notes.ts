@@ -3,7 +3,8 @@
 
 import { Marked } from 'marked'
 import sanitizeHtml, { type IOptions } from 'sanitize-html'
-import { detexifyMarkdown } from '#core/tex/display.ts'
+import { detexifyMarkdown, toDisplayMarkdown } from '#core/tex/display.ts'
+import { mathsIn, rewrite } from '#core/tex/tex.ts'
 import { escapeHtml } from './html.ts'
 
 // ---- Cite commands
@@ -19,7 +20,12 @@ export interface CiteCommand {
   keyString: string
 }
 
-const CITE_RE = /\\(full)?(no)?cite(author)?([tp])?(\*)?(?:\[([^\]]*)\])?(?:\[([^\]]*)\])?\{([^}]*)\}/i
+/** Notes have an end and keys no backslash, or thousands of open commands would each be read through all the others. */
+export const CITE_RE =
+  /\\(full)?(no)?cite(author)?([tp])?(\*)?(?:\[([^\]]{0,2000})\])?(?:\[([^\]]{0,2000})\])?\{([^}\\]*)\}/i
+
+/** A link to another entry. */
+export const CITE_LINK_RE = /\[\[(?!\[)([^\]]{1,500})\]\]/g
 
 /** Looks at the beginning only: in a long text full of them, the search for the next would be made for every letter. */
 const CITE_HERE_RE = new RegExp(`^${CITE_RE.source}`, 'i')
@@ -57,7 +63,6 @@ const markdown = new Marked({
     {
       name: 'cite',
       level: 'inline',
-      start: source => (citing ? /\\(?:full|no)?cite/i.exec(source)?.index : undefined),
       tokenizer: source => {
         const match = citing && CITE_HERE_RE.exec(source)
         return match ? { type: 'cite', raw: match[0] } : undefined
@@ -109,7 +114,8 @@ const NOTES_OPTS: IOptions = {
   allowIframeRelativeUrls: false,
 }
 
-const MATH_RE = /\$\$[\s\S]+?\$\$|\$(?:[^$\n]|\n(?![ \t]*\n))+?\$|\\\[[\s\S]+?\\\]|\\\([\s\S]+?\\\)/g
+/** Formulas between dollar signs, and the beginnings of others. */
+const MATH_RE = /\$\$[\s\S]+?\$\$|\$(?:[^$\n]|\n(?![ \t]*\n))+?\$|\\[([]/g
 const PLACEHOLDER_RE = /@@(MATH|CITE|XCITE)(\d+)@@/g
 
 /** What stands in the Markdown for something that the converter must not see: its source, and its HTML. */
@@ -124,9 +130,15 @@ const keep = (list: Kept[], name: string, source: string, html: string): string 
 function render(text: string, options: IOptions, isCiteKey?: (key: string) => boolean): string {
   const math: Kept[] = []
   const links: Kept[] = []
-  let source = detexifyMarkdown(text.replace(MATH_RE, formula => keep(math, 'MATH', formula, escapeHtml(formula))))
+  const endOfMaths = mathsIn(text)
+  const withoutMath = rewrite(text, MATH_RE, (token, start) => {
+    const end = token[0] === '$' ? start + token.length : endOfMaths(start)
+    const formula = text.slice(start, end)
+    return end ? { text: keep(math, 'MATH', formula, escapeHtml(formula)), end } : undefined
+  })
+  let source = isCiteKey ? detexifyMarkdown(withoutMath) : toDisplayMarkdown(withoutMath)
   if (isCiteKey)
-    source = source.replace(/\[\[([^\]]+)\]\]/g, (link, inner: string) => {
+    source = source.replace(CITE_LINK_RE, (link, inner: string) => {
       const key = inner.trim()
       const missing = isCiteKey(key) ? '' : ' tq-citelink--missing'
       const html = `<a class="tq-citelink${missing}" data-cite="${escapeHtml(key)}">${escapeHtml(key)}</a>`
@@ -147,11 +159,16 @@ function render(text: string, options: IOptions, isCiteKey?: (key: string) => bo
   )
 }
 
-/** Abstracts written for TeX have its quotation marks and dashes; Markdown would take the marks for those of code. */
+const TYPOGRAPHY: Record<string, string> = { '--': '–', '---': '—', '~': ' ' }
+
+/**
+ * Abstracts written for TeX have its quotation marks, dashes and ties; Markdown would take the marks for those of code,
+ * and strike out what stands between two ties.
+ */
 const withTypography = (text: string): string =>
   text
     .replace(/``([^`]+?)''/g, '“$1”')
-    .replace(/https?:\S+|(?<=[^\s|:-] ?)---?(?= ?[^\s|:-])/g, mark => ({ '--': '–', '---': '—' })[mark] ?? mark)
+    .replace(/https?:\S+|(?<=[^\s|:-] ?)---?(?= ?[^\s|:-])|(?<=[^\s~\\])~(?=[^\s~])/g, mark => TYPOGRAPHY[mark] ?? mark)
 
 /** Markdown of an abstract: no frames, no citations. */
 export const renderMarkdown = (text: string): string => (text.trim() ? render(withTypography(text), STRICT_OPTS) : '')

@@ -4,7 +4,7 @@
 import { renderUncited } from '../render/citations.ts'
 import { addedStyle, type CslItem } from '../render/csl.ts'
 import { findMissing, missingCommands } from '../store/noteCitations.ts'
-import type { CitationTask, StyledTask } from './citationThread.ts'
+import type { CitationTask, ScriptedTask, StyledTask } from './citationThread.ts'
 import { WorkerThread } from './worker.ts'
 
 const newThread = () => new WorkerThread<StyledTask, string[], string[]>(new URL('citationThread.ts', import.meta.url))
@@ -19,6 +19,15 @@ const LIMIT_MS = 20_000
 
 const ask = (styleId: string, task: CitationTask): Promise<string[]> =>
   thread.ask(styled(styleId, task), { limitMs: LIMIT_MS })
+
+/** Apart from what windows show: a script may ask for a list that takes as long as it may run. */
+const threadForScripts = newThread()
+
+/** The references of the works, or one citation of them all. */
+export async function citeForScript(styleId: string, task: ScriptedTask, limitMs: number): Promise<string> {
+  const [text = ''] = await threadForScripts.ask(styled(styleId, task), { limitMs })
+  return text
+}
 
 /** One entry as a reference. */
 export async function citeEntry(item: CslItem, styleId: string, autolink: boolean): Promise<string> {
@@ -50,20 +59,20 @@ export async function withCitations<T>(show: () => T): Promise<T> {
   }
 }
 
-/** The entries as a list of references in their own order. */
+/** The entries as a list of references in their own order; for paper with pictures of their formulas. */
 export async function formatReferences(
   items: CslItem[],
   styleId: string,
-  onProgress: (done: number) => void = () => {},
+  { forPaper = false, onProgress }: { forPaper?: boolean; onProgress?: (done: number) => void } = {},
 ): Promise<string[]> {
   if (!items.length) return []
   const references: string[] = []
   const ownThread = newThread()
   try {
-    await ownThread.ask(styled(styleId, { kind: 'list', items }), {
+    await ownThread.ask(styled(styleId, { kind: 'list', items, forPaper }), {
       onProgress: some => {
         references.push(...some)
-        onProgress(references.length)
+        onProgress?.(references.length)
       },
     })
     return references

@@ -43,11 +43,13 @@ test.each([
 
 test('what makes no references is not installed, and the corrected file of the same title is', async () => {
   const sound = style('<title>T</title>', 'sound')
-  const dependent = `${sound.slice(0, sound.indexOf('<citation>'))}</style>`
+  const empty = `${sound.slice(0, sound.indexOf('<citation>'))}</style>`
+  const link = '<link href="http://styles.example/nature" rel="independent-parent"/>'
   for (const [text, message] of [
     ['<style><title>T</title></style>', 'Not a CSL style file'],
     [sound.slice(0, -20), 'Invalid CSL style: its XML is damaged.'],
-    [dependent, 'Invalid CSL style: it makes no bibliography.'],
+    [empty, 'Invalid CSL style: it makes no bibliography.'],
+    [empty.replace('</info>', `${link}</info>`), 'it only refers to another style: install “nature” instead.'],
     [sound.replaceAll('text value', 'text macro'), /^Invalid CSL style: ./],
   ] as const)
     expect(() => install(text)).toThrow(message)

@@ -47,6 +47,8 @@ export function installCslFile(path: string): CslStyleDescriptor {
   try {
     // The processor would mend a file that is cut off, and format with what is left of the style.
     if (XMLValidator.validate(text) !== true) throw new Error('its XML is damaged.')
+    const parent = parentOf(text)
+    if (parent) throw new Error(`it only refers to another style: install “${parent}” instead.`)
     tryStyle(text)
   } catch (failure) {
     throw new Error(`Invalid CSL style: ${messageOf(failure)}`, { cause: failure })
@@ -78,6 +80,13 @@ const cslTitle = (xml: string): string =>
   decodeXML(/<title(?:\s[^>]*)?>(.*?)<\/title\s*>/is.exec(xml)?.[1] ?? '')
     .trim()
     .replace(/\s+/g, ' ')
+
+/** The style that this one refers to: most journals have a file that only says whose style they use. */
+function parentOf(xml: string): string | undefined {
+  const links = xml.match(/<link\s[^>]*>/gi) ?? []
+  const link = links.find(each => /\srel\s*=\s*["']independent-parent["']/i.test(each)) ?? ''
+  return /\shref\s*=\s*["'][^"']*?([^"'/]+)\/?["']/i.exec(link)?.[1]
+}
 
 const looksLikeCsl = (xml: string): boolean => /<style[\s>]/i.test(xml) && /purl\.org\/net\/xbiblio\/csl/i.test(xml)
 

@@ -66,7 +66,47 @@ test.each<[string, Omit<CslItem, 'id'>]>([
   ],
   [
     '@online{k, author={Doe, Ann}, title={T}, url={https://x.org/a}, date={2001-03-04}}',
-    { type: 'webpage', ...doe, title: 'T', URL: 'https://x.org/a', issued },
+    { type: 'webpage', ...doe, title: 'T', URL: 'https://x.org/a', issued: { 'date-parts': [[2001, 3, 4]] } },
+  ],
+  [
+    '@misc{k, author={Doe, Ann}, title={T}, howpublished={\\url{https://x.org/a\\_b}}, year=2001, urldate={2021-02-03}}',
+    {
+      type: 'document',
+      ...doe,
+      title: 'T',
+      URL: 'https://x.org/a_b',
+      issued,
+      accessed: { 'date-parts': [[2021, 2, 3]] },
+    },
+  ],
+  [
+    '@misc{k, author={Doe, Ann}, title={T}, howpublished={At https://x.org/a.}, year=2001, urldate={Feb. 2021}}',
+    { type: 'document', ...doe, title: 'T', URL: 'https://x.org/a', issued, accessed: { literal: 'Feb. 2021' } },
+  ],
+  [
+    '@article{k, author={Doe, Ann}, title={CO$_2$}, eprint={2001.01234}, archivePrefix={arXiv}, year=2001}',
+    {
+      type: 'article',
+      ...doe,
+      title: 'CO₂',
+      number: 'arXiv:2001.01234',
+      publisher: 'arXiv',
+      URL: 'https://arxiv.org/abs/2001.01234',
+      issued,
+    },
+  ],
+  [
+    '@article{k, author={Doe, Ann}, title={T}, journal={J}, eprint={hep-th/0101001}, doi={10.1/x}, year=2001}',
+    { type: 'article-journal', ...doe, title: 'T', 'container-title': 'J', DOI: '10.1/x', issued },
+  ],
+  [
+    `@incollection{k, author={Doe, Ann}, title={T?}, crossref={b}}
+    @book{b, title={B}, subtitle={On T}, publisher={MIT}, date=2001}`,
+    { type: 'chapter', ...doe, title: 'T?', 'container-title': 'B: On T', publisher: 'MIT', issued },
+  ],
+  [
+    '@book{k, author={Doe, Ann}, title={T: on it}, subtitle={On it}, booktitle={T: on it}, publisher={MIT}, date=2001}',
+    { type: 'book', ...doe, title: 'T: on it', publisher: 'MIT', issued },
   ],
   [
     `@inproceedings{k, author={Doe, Ann}, title={T}, crossref={p}, pages={3--9}}

@@ -4,12 +4,14 @@ import { collapseWhitespace } from '#core/formats/sanitize.ts'
 import type { BibItem } from '#core/model/item.ts'
 import type { PersonName } from '#core/names/person.ts'
 import { toDisplay } from '#core/tex/display.ts'
+import { formulasAsText } from '#core/tex/formulas.ts'
 import { OTHERS, type CslItem, type CslName } from '../render/csl.ts'
 import { textOf } from './fields.ts'
 import { readAbstract } from './noteFields.ts'
 import { perEntry } from './state.ts'
 
-const shown = (item: BibItem, field: string): string => collapseWhitespace(toDisplay(textOf(item, field)))
+const shown = (item: BibItem, field: string): string =>
+  formulasAsText(collapseWhitespace(toDisplay(textOf(item, field))))
 const stored = (item: BibItem, field: string): string => item.stringValueOfField(field, true).trim()
 
 const CSL_TYPE: Record<string, string> = {
@@ -66,12 +68,23 @@ function cslNames(item: BibItem, field: 'Author' | 'Editor'): CslName[] {
   return [...authors.map(toCslName), ...(hasOthers && authors.length ? [OTHERS] : [])]
 }
 
+/** A title with BibLaTeX's subtitle, which may stand in the title as well. That of a parent belongs to its own title. */
+function fullTitle(item: BibItem, title: 'Title' | 'Booktitle', subtitle: 'Subtitle' | 'Booksubtitle'): string {
+  const main = shown(item, title)
+  const sub = item.isFieldInherited(subtitle) && !item.isFieldInherited(title) ? '' : shown(item, subtitle)
+  if (!main || !sub || main.toLowerCase().endsWith(sub.toLowerCase())) return main
+  return `${main}${/[:.?!]$/.test(main) ? '' : ':'} ${sub}`
+}
+
 /** What the work appeared in. A whole book often has its own title there, and a book's papers may only name the book. */
 function containerOf(item: BibItem, type: string, title: string): string {
   const isPart = type === 'chapter' || type === 'paper-conference'
   const parent = isPart ? item.crossrefParent() : undefined
-  const container = shown(item, 'Journal') || shown(item, 'Booktitle') || (parent ? shown(parent, 'Title') : '')
-  return container === title ? '' : container
+  const container =
+    shown(item, 'Journal') ||
+    fullTitle(item, 'Booktitle', 'Booksubtitle') ||
+    (parent ? fullTitle(parent, 'Title', 'Subtitle') : '')
+  return [title, shown(item, 'Title')].includes(container) ? '' : container
 }
 
 /** The kind of a work that has no kind of its own in the style. Other entries hold all sorts of things as their type. */
@@ -99,22 +112,57 @@ function editionOf(item: BibItem): string {
   return number ? String(number) : edition
 }
 
-function issuedIn(year: string): CslItem['issued'] {
-  const number = Number.parseInt(year, 10)
-  return Number.isNaN(number) ? { literal: year } : { 'date-parts': [[number]] }
+/** `2019-05-12`, `2019-05` or `2019` at the beginning of a date, as numbers. */
+function datePartsOf(date: string): number[] {
+  const [, year, month, day] = /^(\d{4})(?:-(0[1-9]|1[0-2])(?:-(\d\d))?)?(?!\d)/.exec(date.trim()) ?? []
+  return [year, month, day].filter(Boolean).map(Number)
 }
+
+function issuedIn(item: BibItem): CslItem['issued'] {
+  const year = shown(item, 'Year')
+  const number = Number.parseInt(year, 10)
+  if (!year) return undefined
+  if (Number.isNaN(number)) return { literal: year }
+  const date = datePartsOf(stored(item, 'Date'))
+  return { 'date-parts': [date[0] === number ? date : [number]] }
+}
+
+function accessedOn(item: BibItem): CslItem['accessed'] {
+  const date = shown(item, 'Urldate')
+  const parts = datePartsOf(date)
+  return parts.length ? { 'date-parts': [parts] } : date ? { literal: date } : undefined
+}
+
+/** BibTeX has no field for it: people write it into `howpublished`. */
+function addressOf(item: BibItem): string {
+  const [, inCommand, plain] =
+    /\\url\s*\{([^{}]+)\}|(https?:\/\/[^\s{}]+[^\s{}.,;])/.exec(stored(item, 'Howpublished')) ?? []
+  return stored(item, 'Url') || (inCommand ?? plain ?? '').trim()
+}
+
+const ARXIV_NUMBER = /^(?:arxiv:\s*)?(\d{4}\.\d{4,5}(?:v\d+)?|[a-z-]+(?:\.[a-z]{2})?\/\d{7}(?:v\d+)?)$/i
+
+function arxivNumberOf(item: BibItem): string | undefined {
+  const archive = stored(item, 'Archiveprefix') || stored(item, 'Eprinttype')
+  return /^(?:arxiv)?$/i.test(archive) ? ARXIV_NUMBER.exec(stored(item, 'Eprint'))?.[1] : undefined
+}
+
+/** Types of works that may have appeared on arXiv alone. */
+const MAYBE_PREPRINT = new Set(['article-journal', 'document', 'webpage', 'manuscript'])
 
 export function toCslItem(item: BibItem): CslItem {
   const type = inTable(CSL_TYPE, item.type) ?? 'document'
-  const title = shown(item, 'Title')
   const series = shown(item, 'Series')
-  const year = shown(item, 'Year')
   const publisher = ['Publisher', 'School', 'Institution', 'Organization'].find(field => shown(item, field))
+  const title = fullTitle(item, 'Title', 'Subtitle')
+  const container = containerOf(item, type, title)
+  const doi = stored(item, 'Doi')
+  const arxivNumber = arxivNumberOf(item)
   return withoutEmpty<CslItem>({
     id: item.citeKey || item.id,
     type,
     title,
-    'container-title': containerOf(item, type, title),
+    'container-title': container,
     'collection-title': series,
     edition: editionOf(item),
     genre: genreOf(item, type),
@@ -123,12 +171,17 @@ export function toCslItem(item: BibItem): CslItem {
     page: shown(item, 'Pages').replaceAll('--', '–'),
     publisher: publisher ? shown(item, publisher) : '',
     'publisher-place': shown(item, 'Address'),
-    DOI: stored(item, 'Doi'),
-    URL: stored(item, 'Url'),
+    DOI: doi,
+    URL: addressOf(item) || (arxivNumber && !doi ? `https://arxiv.org/abs/${arxivNumber}` : ''),
     abstract: toDisplay(readAbstract(item)),
     author: cslNames(item, 'Author'),
     editor: cslNames(item, 'Editor'),
-    ...(year && { issued: issuedIn(year) }),
+    issued: issuedIn(item),
+    accessed: accessedOn(item),
+    // What appeared elsewhere too is cited from there.
+    ...(arxivNumber &&
+      !container &&
+      MAYBE_PREPRINT.has(type) && { type: 'article', number: `arXiv:${arxivNumber}`, publisher: 'arXiv' }),
   })
 }
 

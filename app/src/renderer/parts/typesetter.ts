@@ -1,18 +1,10 @@
 // The TeX math typesetter, loaded by `math.tsx` when the first formula is shown.
 
-import { MathJaxNewcmFont } from '@mathjax/mathjax-newcm-font/js/svg.js'
 import { browserAdaptor } from '@mathjax/src/js/adaptors/browserAdaptor.js'
 import { RegisterHTMLHandler } from '@mathjax/src/js/handlers/html.js'
-import type { MmlNode } from '@mathjax/src/js/core/MmlTree/MmlNode.js'
-import { TeX } from '@mathjax/src/js/input/tex.js'
-import '@mathjax/src/js/input/tex/ams/AmsConfiguration.js'
-import '@mathjax/src/js/input/tex/base/BaseConfiguration.js'
-import '@mathjax/src/js/input/tex/newcommand/NewcommandConfiguration.js'
-import '@mathjax/src/js/input/tex/noerrors/NoErrorsConfiguration.js'
-import '@mathjax/src/js/input/tex/noundefined/NoUndefinedConfiguration.js'
 import { mathjax } from '@mathjax/src/js/mathjax.js'
-import { SVG } from '@mathjax/src/js/output/svg.js'
-import { escapePrices } from './prices.ts'
+import { makeOutput, makeTex } from '#core/shared/typesetting.ts'
+import { escapePrices } from '#core/tex/tex.ts'
 
 // Glyphs that few formulas need come in files of their own.
 const glyphs = import.meta.glob('/../../../node_modules/@mathjax/mathjax-newcm-font/mjs/svg/dynamic/*.js')
@@ -24,20 +16,7 @@ mathjax.asyncLoad = (file: string) => {
 
 RegisterHTMLHandler(browserAdaptor())
 
-// Making its font takes longer than a hundred formulas.
-const output = new SVG({ fontCache: 'none', fontData: MathJaxNewcmFont, linebreaks: { inline: false } })
-
-/** `\mmlToken` takes them from the text, which may come from anywhere: with them a title could cover the whole window. */
-const NOT_FOR_TEXTS = ['class', 'href', 'id', 'style']
-
-function makeTex(options: object) {
-  const tex = new TeX<Node, Text, Document>(options)
-  tex.postFilters.add(parsed => {
-    const { root } = (parsed as { data: { root: MmlNode } }).data
-    root.walkTree(({ attributes }) => NOT_FOR_TEXTS.forEach(name => attributes?.unset(name)))
-  })
-  return tex
-}
+const output = makeOutput<Node, Text, Document>()
 
 type Delimiters = [string, string][]
 const INLINE: Delimiters = [
@@ -49,6 +28,10 @@ const DISPLAY: Delimiters = [
   ['\\[', '\\]'],
 ]
 
+/** No one reads a text further than this, and to set it all could take minutes. The rest stays TeX source. */
+const MOST_CHARACTERS = 50_000
+const MOST_FORMULAS = 1000
+
 /**
  * Typesets the formulas among the text of the element, in a single line also those that would have one of their own. What
  * one element defines does not reach the next one.
@@ -59,16 +42,14 @@ export async function typeset(element: HTMLElement, singleLine = false): Promise
     const text = texts.currentNode as Text
     if (text.data.includes('$') && !text.parentElement?.closest('code, pre')) text.data = escapePrices(text.data)
   }
-  const math = mathjax.document(document, {
-    InputJax: makeTex({
-      // Without the packages that make links or load others: the text may come from anywhere.
-      packages: ['base', 'ams', 'newcommand', 'noundefined', 'noerrors'],
-      inlineMath: singleLine ? [...INLINE, ...DISPLAY] : INLINE,
-      displayMath: singleLine ? [] : DISPLAY,
-      processEscapes: true,
-    }),
-    OutputJax: output,
+  const tex = makeTex<Node, Text, Document>({
+    inlineMath: singleLine ? [...INLINE, ...DISPLAY] : INLINE,
+    displayMath: singleLine ? [] : DISPLAY,
+    processEscapes: true,
   })
+  const findAll = tex.findMath.bind(tex)
+  tex.findMath = all => findAll(all.map(text => text.slice(0, MOST_CHARACTERS))).slice(0, MOST_FORMULAS)
+  const math = mathjax.document(document, { InputJax: tex, OutputJax: output })
   // Done again from the start when a glyph file had to be loaded first; what is done already is passed over.
   await mathjax.handleRetriesFor(() =>
     math
