@@ -7,6 +7,7 @@ test.each([
   ['"machine  learn', '"machine learn"'],
   ['foo"bar baz"qux', '"foo"* "bar baz" "qux"*'],
   ['"graph"', '"graph"'],
+  ['"a(b)" S0140-6736(97)11096*', '"a b" "s0140-6736 97 11096"*'],
   ['a-b OR c:d', '"a-b"* "or"* "c:d"*'],
 ])('%s is searched as %s', (query, match) => {
   expect(toMatchQuery(query)).toBe(match)

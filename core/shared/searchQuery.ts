@@ -1,9 +1,13 @@
 // What the user types into the search box: words, and "phrases" in double quotes.
 
+/** Chinese, Japanese and Thai have no blanks between words: each of their characters is indexed and sought as one. */
+export const charactersApart = (text: string): string =>
+  text.replace(/[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}\p{Script=Thai}]/gu, ' $& ')
+
 export interface SearchToken {
-  /** Lower-cased, at least one; without quotes, asterisks and parentheses. */
+  /** Lower-cased, at least one. They belong together: asterisks and parentheses count as blanks, as in `s0140(97)11`. */
   words: string[]
-  /** The words stood in quotes and belong together. */
+  /** They stood in quotes: the last one is whole. */
   phrase: boolean
 }
 
@@ -11,10 +15,7 @@ export interface SearchToken {
 export function parseSearchQuery(input: string): SearchToken[] {
   const tokens: SearchToken[] = []
   for (const [run, quoted] of input.toLowerCase().matchAll(/"([^"]*)"?|[^\s"]+/g)) {
-    const words = (quoted ?? run)
-      .split(/\s+/)
-      .map(word => word.replace(/[*()]/g, ''))
-      .filter(Boolean)
+    const words = (quoted ?? run).split(/[\s*()]+/).filter(Boolean)
     if (words.length) tokens.push({ words, phrase: quoted !== undefined })
   }
   return tokens
@@ -24,8 +25,7 @@ export function parseSearchQuery(input: string): SearchToken[] {
  * The query for SQLite's full-text search: every word as the beginning of one, every phrase as it stands, all of them
  * required. Empty when there is nothing to search for.
  */
-export function toMatchQuery(input: string): string {
-  return parseSearchQuery(input)
-    .map(({ words, phrase }) => (phrase ? `"${words.join(' ')}"` : `"${words[0]}"*`))
+export const toMatchQuery = (input: string): string =>
+  parseSearchQuery(input)
+    .map(({ words, phrase }) => `"${charactersApart(words.join(' '))}"${phrase ? '' : '*'}`)
     .join(' ')
-}

@@ -26,6 +26,7 @@ test.each<[name: string, input: object, answer: string | RegExp]>([
   ['search', { query: 'nothing' }, '(no matches)'],
   ['find_duplicates', {}, 'No duplicates found.'],
   ['export', { format: 'bibtex-minimal', citeKeys: ['C', 'Nobody'] }, /^@misc\{c,?\s*\}\s*$/],
+  ['export', { format: 'ris', citeKeys: ['Nobody'] }, '(no entries)'],
   ['export', { format: 'csv', citeKeys: [] }, /^(?!.*Knuth)/s],
   ['export', { format: 'rtf' }, 'Export format "rtf" is not supported yet.'],
   ['read_file', { path: '/etc/passwd' }, 'Unknown tool: read_file'],

@@ -138,7 +138,8 @@ export const AGENT_TOOLS: AgentTool[] = [
     mutating: false,
     run(store, documentId, { format, citeKeys }) {
       const itemIds = citeKeys?.flatMap(citeKey => store.itemIdForCiteKey(documentId, citeKey) ?? [])
-      return cut(store.exportText(documentId, format as ExportFormat, itemIds), LONGEST_EXPORT)
+      const text = store.exportText(documentId, format as ExportFormat, itemIds)
+      return text.trim() ? cut(text, LONGEST_EXPORT) : '(no entries)'
     },
   },
   {

@@ -61,6 +61,17 @@ export const textOf = (content: ContentBlock[]): string =>
     .join('\n')
     .trim()
 
+/** Without blank texts, and messages that hold nothing else: the service would refuse all that come with them. */
+const sendable = (conversation: AgentMessage[]): AgentMessage[] =>
+  conversation
+    .map(({ role, content }) => ({
+      role,
+      content: typeof content === 'string' ? content.trim() : content.filter(block => !isBlank(block)),
+    }))
+    .filter(({ content }) => content.length)
+
+const isBlank = (block: ContentBlock): boolean => block.type === 'text' && !textOf([block])
+
 /** Continues the conversation, which it is given with the user's message at its end. It never fails. */
 export async function runAgentTurn(conversation: AgentMessage[], deps: AgentTurnDeps): Promise<AgentTurnResult> {
   const { model, callModel, executeTool, approve } = deps
@@ -93,7 +104,7 @@ export async function runAgentTurn(conversation: AgentMessage[], deps: AgentTurn
       max_tokens: MAX_TOKENS,
       system: AGENT_SYSTEM_PROMPT,
       tools,
-      messages: conversation.filter(({ content }) => content.length), // the service refuses empty ones
+      messages: sendable(conversation),
     })
     if (answer.type === 'error' || answer.error)
       return { reply: '', toolLog, mutated, error: answer.error?.message || 'Model error' }

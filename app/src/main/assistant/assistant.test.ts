@@ -141,6 +141,15 @@ test('the change of a library that was closed meanwhile fails without a question
   expect(JSON.stringify(asked[1]!.at(-1))).toContain('has been closed')
 })
 
+test('what is sent back holds no blank texts, nor messages of nothing else', async () => {
+  const { saying, asked, send } = await startAssistant()
+  const call = uses('search', { query: 'x' })
+  saying.push({ content: [says(' \n'), call] }, { content: [says('')] }, { content: [says('Two.')] })
+  await send('1')
+  await send('2')
+  expect(asked[2]!.map(({ content }) => content)).toEqual(['1', [call], [result('search', '(no matches)')], '2'])
+})
+
 test('a second message waits for the end of the first turn; an empty answer is not sent back', async () => {
   const { saying, asked, send, window, documentId } = await startAssistant()
   const thinking = Promise.withResolvers<ModelAnswer>()
@@ -179,7 +188,7 @@ test('what goes wrong with the service is told shortly and without the key, and 
         signal.addEventListener('abort', () => reject(signal.reason as Error))
       }),
   )
-  expect((await send('Go')).error).toContain('timeout')
+  expect((await send('Go')).error).toBe('No answer from api.anthropic.com after 120 s')
   expect(limit).toHaveBeenCalledWith(120_000)
   saying.push({ content: [says('Here.')] })
   expect((await send('Go')).reply).toBe('Here.')

@@ -93,6 +93,24 @@ test('a scan asks for 80 journals at most, and ends when nobody answers', async 
   expect(await scanForCovers(journals.slice(0, 1), index)).toMatchObject({ missing: 1, error: 'no such host' })
 })
 
+test('only a picture becomes a cover', async () => {
+  const files: Record<string, BodyInit> = {
+    png: Buffer.from('\x89PNG\r\n\x1a\n', 'latin1'),
+    svg: '<?xml version="1.0"?>\n<!-- Cover -->\n<svg xmlns="http://www.w3.org/2000/svg"/>',
+    page: '<!DOCTYPE html><html><svg></svg></html>',
+    none: '',
+  }
+  vi.stubGlobal('fetch', async (address: string) => {
+    const url = new URL(address)
+    if (url.host === 'upload.org') return new Response(files[url.pathname.slice(1)])
+    const source = `https://upload.org/${url.searchParams.get('gsrsearch')!.split(' ')[0]}`
+    return Response.json({ query: { pages: { 1: { title: 'T', thumbnail: { source } } } } })
+  })
+  const journals = Object.keys(files).map(journal => ({ journal, issn: '' }))
+  const { proposals } = await scanForCovers(journals, loadCoverIndex(folder, folder).index)
+  expect(proposals.map(({ journal }) => journal)).toEqual(['png', 'svg'])
+})
+
 test.each([
   ['https://x.org/a.JPEG?width=512', 'jpg'],
   ['https://x.org/a.svg.png#x', 'png'],

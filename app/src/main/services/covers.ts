@@ -5,12 +5,12 @@ import { existsSync, mkdirSync, readFileSync, renameSync } from 'node:fs'
 import { basename, dirname, join } from 'node:path'
 import type { CoverProposal } from '#core/shared/contract.ts'
 import { messageOf } from '#core/shared/messageOf.ts'
+import { child, type XmlNode } from '#core/shared/xml.ts'
 import { freePath } from '../disk/freePath.ts'
 import { replaceFile } from '../disk/replaceFile.ts'
 import type { JournalRef } from '../store/listing.ts'
-import { child, type XmlNode } from '../store/xml.ts'
 import { inOneLine, readJson, textAt } from './lookup/hits.ts'
-import { download, fetchWithTimeout } from './net.ts'
+import { download, fetchWithTimeout, readText } from './net.ts'
 
 interface CoverHit {
   file: string
@@ -206,6 +206,10 @@ const UA = 'Tomarel-Kestrel/0.1 (journal cover fetcher; https://quireworks.inval
 export const extFromUrl = (url: string): string =>
   (/\.(jpe?g|png|gif|webp|svg)(?=$|[?#])/i.exec(url)?.[1] ?? 'jpg').toLowerCase().replace('jpeg', 'jpg')
 
+/** How such files begin. */
+const PICTURE = /^(\xff\xd8\xff|\x89PNG|GIF8|RIFF[^]{4}WEBP|\s*(<[?!][^>]*>\s*)*<svg[\s>])/
+const isPicture = (bytes: Uint8Array): boolean => PICTURE.test(Buffer.from(bytes.subarray(0, 1000)).toString('latin1'))
+
 /** Nothing when Wikipedia shows no picture of the journal. */
 async function fetchWikipediaCover(journal: string): Promise<Omit<CoverProposal, 'journal'> | undefined> {
   const query = new URLSearchParams({
@@ -217,13 +221,14 @@ async function fetchWikipediaCover(journal: string): Promise<Omit<CoverProposal,
     prop: 'pageimages',
     piprop: 'thumbnail',
     pithumbsize: '512',
+    pilicense: 'any', // covers are hardly ever free
     redirects: '1',
     origin: '*',
   })
   const headers = { 'User-Agent': UA, 'Api-User-Agent': UA }
   const found = await fetchWithTimeout(`${SEARCH}?${query}`, { headers }, LIMIT_MS, async answer => {
     if (!answer.ok) throw new Error(`Wikipedia HTTP ${answer.status}`)
-    return readJson(await answer.text())
+    return readJson(await readText(answer))
   })
   const rank = (page: XmlNode) => Number(textAt(page, 'index') || 99)
   const page = Object.values((child(found, 'query', 'pages') ?? {}) as Record<string, XmlNode>)
@@ -232,7 +237,7 @@ async function fetchWikipediaCover(journal: string): Promise<Omit<CoverProposal,
   if (page === undefined) return undefined
   const sourceUrl = textAt(page, 'thumbnail', 'source')
   const data = await download(sourceUrl, LIMIT_MS, UA)
-  if (!data?.length) throw new Error(`No picture came from ${sourceUrl}`)
+  if (!data || !isPicture(data)) throw new Error(`No picture came from ${sourceUrl}`)
   return { data, ext: extFromUrl(sourceUrl), sourceUrl, wikiTitle: textAt(page, 'title') || journal }
 }
 

@@ -1,5 +1,6 @@
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
+import { setTimeout as sleep } from 'node:timers/promises'
 import { afterEach, expect, test, vi } from 'vitest'
 import {
   downloadPdf,
@@ -9,6 +10,7 @@ import {
   nextBackoffMs,
   politeGet,
   RateLimitError,
+  readText,
   rememberFetchableUrl,
 } from './net.ts'
 
@@ -77,7 +79,9 @@ test('an answer that stops half-way fails in time', async () => {
   const server = createServer((_, response) => void response.writeHead(200).write('{'))
   await new Promise<void>(resolve => server.listen(0, '127.0.0.1', resolve))
   const url = `http://127.0.0.1:${(server.address() as AddressInfo).port}`
-  await expect(fetchWithTimeout(url, {}, 100, answer => answer.text())).rejects.toThrow('No answer after 0.1 s')
+  await expect(fetchWithTimeout(url, {}, 100, answer => answer.text())).rejects.toThrow(
+    /^No answer from .* after 0.1 s$/,
+  )
   server.closeAllConnections()
   server.close()
 })
@@ -91,6 +95,49 @@ test('look-ups keep their distance, and a busy service is asked again', async ()
   await expect(politeGet('https://a.org/busy')).rejects.toBeInstanceOf(RateLimitError)
   await expect(politeGet('https://a.org/down')).rejects.toThrow('Lookup HTTP 503')
   expect(asked.slice(3)).toHaveLength(8)
+})
+
+test('three requests at once go to Crossref, a while apart, however they are made', async () => {
+  const started: number[] = []
+  const answers: ((answer: Response) => void)[] = []
+  vi.stubGlobal('fetch', () => {
+    started.push(performance.now())
+    return new Promise(resolve => answers.push(resolve))
+  })
+  const url = 'https://api.crossref.org/works'
+  const read = (answer: Response) => answer.text()
+  const all = [...[1, 2, 3].map(() => fetchWithTimeout(url, {}, 5000, read)), politeGet(url)]
+  await sleep(1200)
+  expect(started).toHaveLength(3)
+  answers[0]!(new Response())
+  await vi.waitFor(() => expect(started).toHaveLength(4))
+  answers[3]!(new Response(null, { status: 429, headers: { 'retry-after': '0' } }))
+  await vi.waitFor(() => expect(started).toHaveLength(5))
+  for (const answer of answers) answer(new Response('{}'))
+  await Promise.all(all)
+  const gaps = started.slice(1).map((time, i) => time - started[i]!)
+  expect(Math.min(...gaps)).toBeGreaterThan(345)
+})
+
+test('a long answer is not read, and a missing connection is told in words', async () => {
+  const megabyte = new Uint8Array(2 ** 20).fill(0x20)
+  let sent = 0
+  vi.stubGlobal('fetch', async (url: string) => {
+    const cause = Object.assign(new Error('getaddrinfo ENOTFOUND a.org'), { code: 'ENOTFOUND' })
+    if (url.endsWith('off')) throw new TypeError('fetch failed', { cause })
+    const endless = new ReadableStream({
+      pull(stream) {
+        sent++
+        stream.enqueue(megabyte)
+      },
+    })
+    return new Response(endless)
+  })
+  await expect(fetchWithTimeout('https://a.org/', {}, 5000, readText)).rejects.toThrow('The answer is too long.')
+  expect(sent).toBeLessThan(25)
+  await expect(fetchWithTimeout('https://a.org/off', {}, 5000, readText)).rejects.toThrow(
+    'a.org can’t be reached. Is there a connection to the internet?',
+  )
 })
 
 test.each([

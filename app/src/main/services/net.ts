@@ -3,17 +3,18 @@
 
 import { setTimeout as sleep } from 'node:timers/promises'
 import type { Bytes } from '#core/shared/contract.ts'
-import { reasonOf } from '#core/shared/messageOf.ts'
+import { messageOf } from '#core/shared/messageOf.ts'
 
 export const UA = 'Quireworks (bibliography manager)'
 
-const MIN_GAP_MS = 35
 const MAX_RETRIES = 3
 const LOOKUP_TIMEOUT_MS = 15_000
 const PDF_TIMEOUT_MS = 45_000
 const MAX_REDIRECTS = 5
 const MAX_REMEMBERED = 4000
 const MAX_BYTES = 200 * 2 ** 20
+/** All windows stand still while an answer is read. */
+const MAX_ANSWER_BYTES = 20 * 2 ** 20
 
 const BLOCKED_NAMES = ['localhost', 'localhost.localdomain', 'ip6-localhost', 'broadcasthost']
 
@@ -62,29 +63,63 @@ export const isRememberedUrl = (url: string): boolean => remembered.has(url)
 export const looksLikePdf = (bytes: Uint8Array): boolean =>
   Buffer.from(bytes.buffer, bytes.byteOffset, Math.min(bytes.length, 5)).toString('latin1') === '%PDF-'
 
-/** The time is for the whole answer, its body included. */
-export async function fetchWithTimeout<T>(
+/** The time is for the whole answer, its body included, and begins when the service may be asked. */
+export const fetchWithTimeout = <T>(
   url: string,
   init: RequestInit,
   ms: number,
   read: (answer: Response) => Promise<T>,
-): Promise<T> {
-  const signal = AbortSignal.timeout(ms)
-  try {
-    return await read(await fetch(url, { ...init, signal }))
-  } catch (failure) {
-    throw new Error(signal.aborted ? `No answer after ${ms / 1000} s` : reasonOf(failure), { cause: failure })
+): Promise<T> =>
+  inTurn(url, async () => {
+    const signal = AbortSignal.timeout(ms)
+    try {
+      return await read(await fetch(url, { ...init, signal }))
+    } catch (failure) {
+      const { host } = new URL(url)
+      const reason = signal.aborted ? `No answer from ${host} after ${ms / 1000} s` : reasonOf(failure, host)
+      throw new Error(reason, { cause: failure })
+    }
+  })
+
+const UNREACHABLE = /^(ENOTFOUND|EAI_AGAIN|ENET|EHOST|ECONN|ETIMEDOUT|UND_ERR_CONNECT)/
+
+/** `fetch failed` is all that the failure of a request itself says. */
+function reasonOf(failure: unknown, host: string): string {
+  const { cause } = failure as { cause?: NodeJS.ErrnoException }
+  if (UNREACHABLE.test(cause?.code ?? '')) return `${host} can’t be reached. Is there a connection to the internet?`
+  return cause?.message || messageOf(failure)
+}
+
+/** Lets callers go one by one, in the order in which they came. */
+function paced(gapMs: number): () => Promise<void> {
+  let next = Promise.resolve()
+  return () => {
+    const turn = next
+    next = turn.then(() => sleep(gapMs))
+    return turn
   }
 }
 
-let nextSlot = 0
+const throttle = paced(35)
 
-/** Lets callers go one by one, in the order in which they came. */
-async function throttle(): Promise<void> {
-  const now = Date.now()
-  const slot = Math.max(now, nextSlot)
-  nextSlot = slot + MIN_GAP_MS
-  if (slot > now) await sleep(slot - now)
+/** What this service allows: it refuses those who ask more at once, or sooner. */
+const CROSSREF = 'api.crossref.org'
+const crossrefSlot = paced(350)
+let crossrefPlaces = 3
+const waitingForPlace: (() => void)[] = []
+
+async function inTurn<T>(url: string, ask: () => Promise<T>): Promise<T> {
+  if (URL.parse(url)?.host !== CROSSREF) return ask()
+  if (crossrefPlaces) crossrefPlaces--
+  else await new Promise<void>(resolve => waitingForPlace.push(resolve))
+  try {
+    await crossrefSlot()
+    return await ask()
+  } finally {
+    const next = waitingForPlace.shift()
+    if (next) next()
+    else crossrefPlaces++
+  }
 }
 
 export function nextBackoffMs(attempt: number, retryAfter: string | null, jitter = Math.random()): number {
@@ -103,9 +138,18 @@ export const rateLimitError = (status: number): Error =>
     ? new RateLimitError('The lookup service is rate-limiting requests — wait a moment or run a smaller selection.')
     : new Error(`Lookup HTTP ${status}`)
 
+/** The text of what a service answers. */
+export async function readText(answer: Response): Promise<string> {
+  const bytes = await readBytes(answer, MAX_ANSWER_BYTES)
+  if (!bytes) throw new Error('The answer is too long.')
+  return new TextDecoder().decode(bytes)
+}
+
 /** Nothing when a refusal holds no JSON; an answer that succeeds without any is a failure. */
-const readJson = async (answer: Response): Promise<unknown> =>
-  answer.ok ? answer.json() : answer.json().catch(() => undefined)
+function readJson(answer: Response): Promise<unknown> {
+  const json = readText(answer).then(text => JSON.parse(text) as unknown)
+  return answer.ok ? json : json.catch(() => undefined)
+}
 
 /** Asks a service for JSON, again when it is busy. Other refusals are answers: the caller judges the status. */
 export async function politeGet(url: string, userAgent = UA): Promise<{ status: number; json?: unknown }> {
@@ -129,12 +173,13 @@ export async function politeGet(url: string, userAgent = UA): Promise<{ status: 
   }
 }
 
-async function readBytes(answer: Response): Promise<Bytes | undefined> {
+/** Nothing when there are too many. */
+async function readBytes(answer: Response, most: number): Promise<Bytes | undefined> {
   const chunks: Uint8Array[] = []
   let size = 0
   for await (const chunk of answer.body ?? []) {
     size += chunk.length
-    if (size > MAX_BYTES) return undefined
+    if (size > most) return undefined
     chunks.push(chunk)
   }
   return Buffer.concat(chunks, size)
@@ -148,7 +193,7 @@ export async function download(address: string, ms: number, userAgent = UA): Pro
     for (let request = 0; request <= MAX_REDIRECTS; request++) {
       if (!isPubliclyFetchable(url)) return undefined
       const { bytes, location } = await fetchWithTimeout(url, init, ms, async answer => {
-        if (answer.ok) return { bytes: await readBytes(answer) }
+        if (answer.ok) return { bytes: await readBytes(answer, MAX_BYTES) }
         await answer.body?.cancel()
         return { location: answer.status < 400 ? answer.headers.get('location') : null }
       })

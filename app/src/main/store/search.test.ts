@@ -36,6 +36,39 @@ test('words match as beginnings, phrases as they stand, and all are required', (
   expect(index.search('new')).toEqual([])
 })
 
+test('a word is found from its first letter to its last, and in its other forms', () => {
+  const index = new FtsIndex()
+  const words = ['optimization', 'polymers', 'analysis', 'university', 'relational']
+  index.rebuild(words.map(word => ({ id: word, text: `On ${word}` })))
+  for (const word of words)
+    for (let end = 1; end <= word.length; end++)
+      expect(index.search(word.slice(0, end)), word.slice(0, end)).toContain(word)
+  expect(index.search('polymeric optimizing')).toEqual([])
+  expect(index.search('optimizing')).toEqual(['optimization'])
+})
+
+test('a DOI is found with its brackets, and a title without blanks by any of its words', () => {
+  const index = new FtsIndex()
+  index.rebuild([
+    { id: 'doi', text: '10.1016/S0140-6736(97)11096-0' },
+    { id: 'other', text: '11096-0 and 10.1016/S0140-6736(98)1' },
+    { id: 'zh', text: '基于深度学习的图像识别研究' },
+    { id: 'ja', text: 'AIとコンピューターの歴史' },
+    { id: 'th', text: 'การเรียนรู้ของเครื่อง' },
+  ])
+  const cases: [string, string][] = [
+    ['10.1016/S0140-6736(97)11096-0', 'doi'],
+    ['S0140-6736(97)11', 'doi'],
+    ['图像识别', 'zh'],
+    ['识别 "深度学习"', 'zh'],
+    ['像图', ''],
+    ['コンピュ', 'ja'],
+    ['aiと', 'ja'],
+    ['เครื่อง', 'th'],
+  ]
+  for (const [query, ids] of cases) expect(index.search(query).join(' '), query).toBe(ids)
+})
+
 test('a name is found in every spelling', () => {
   const index = new FtsIndex()
   const names = String.raw`M\"uller|M\"{u}ller|M{\"u}ller|M{\"{u}}ller|Müller|Erd\H{o}s|Erd{\H o}s|\O{}rsted|{\O}rsted|\O rsted`

@@ -3,7 +3,7 @@
 import { DatabaseSync, type StatementSync } from 'node:sqlite'
 import { TMRL_FILE_RE } from '#core/bibtex/attachment.ts'
 import type { BibItem } from '#core/model/item.ts'
-import { toMatchQuery } from '#core/shared/searchQuery.ts'
+import { charactersApart, toMatchQuery } from '#core/shared/searchQuery.ts'
 import { toDisplay } from '#core/tex/display.ts'
 import { fieldDisplayValue } from './fields.ts'
 import {
@@ -35,6 +35,17 @@ export function itemSearchText(item: BibItem): string {
   return pieces.join(' \n ')
 }
 
+/**
+ * The words are kept twice: as written, in the order of the hits, and without their endings, so that `graphs` finds a graph
+ * too. Endings alone would not do: `optimization` is kept as `optim`, which doesn't begin with a typed `optimiz`.
+ */
+const TABLES = [
+  { table: 'words', tokenizer: 'unicode61', order: 'ORDER BY rank' },
+  { table: 'stems', tokenizer: 'porter unicode61', order: '' },
+]
+
+type Statements = Record<'insert' | 'remove' | 'search', StatementSync>
+
 export class FtsIndex {
   #database: DatabaseSync | undefined
   readonly available: boolean
@@ -42,22 +53,24 @@ export class FtsIndex {
   readonly #rows = new Map<string, number>()
   readonly #ids = new Map<number, string>()
   #last = 0
-  #statements: Record<'insert' | 'remove' | 'search', StatementSync> | undefined
+  /** For each of the tables. */
+  #statements: Statements[] = []
 
   constructor() {
     try {
-      this.#database = new DatabaseSync(':memory:')
-      this.#database.exec(
-        "CREATE VIRTUAL TABLE docs USING fts5(body, content='', contentless_delete=1, tokenize='porter unicode61')",
-      )
-      this.#statements = {
-        insert: this.#database.prepare('INSERT INTO docs(rowid, body) VALUES (?, ?)'),
-        remove: this.#database.prepare('DELETE FROM docs WHERE rowid = ?'),
-        search: this.#database.prepare('SELECT rowid FROM docs WHERE docs MATCH ? ORDER BY rank'),
-      }
-      // A deletion reports numbers too large for others.
-      this.#statements.remove.setReadBigInts(true)
-      this.#statements.search.setReturnArrays(true)
+      const database = (this.#database = new DatabaseSync(':memory:'))
+      this.#statements = TABLES.map(({ table, tokenizer, order }) => {
+        database.exec(
+          `CREATE VIRTUAL TABLE ${table} USING fts5(body, content='', contentless_delete=1, tokenize='${tokenizer}')`,
+        )
+        const insert = database.prepare(`INSERT INTO ${table}(rowid, body) VALUES (?, ?)`)
+        const remove = database.prepare(`DELETE FROM ${table} WHERE rowid = ?`)
+        const search = database.prepare(`SELECT rowid FROM ${table} WHERE ${table} MATCH ? ${order}`)
+        // A deletion reports numbers too large for others.
+        remove.setReadBigInts(true)
+        search.setReturnArrays(true)
+        return { insert, remove, search }
+      })
     } catch {
       this.close()
     }
@@ -85,9 +98,10 @@ export class FtsIndex {
 
   upsert(id: string, text: string): void {
     this.remove(id)
-    if (!this.#statements) return
+    if (!this.#database) return
     const row = ++this.#last
-    this.#statements.insert.run(row, text)
+    const body = charactersApart(text)
+    for (const { insert } of this.#statements) insert.run(row, body)
     this.#rows.set(id, row)
     this.#ids.set(row, id)
   }
@@ -95,18 +109,18 @@ export class FtsIndex {
   remove(id: string): void {
     const row = this.#rows.get(id)
     if (row === undefined) return
-    this.#statements?.remove.run(row)
+    for (const { remove } of this.#statements) remove.run(row)
     this.#rows.delete(id)
     this.#ids.delete(row)
   }
 
-  /** Ids of the entries that match what the user typed, best match first. */
+  /** Ids of the entries that match what the user typed, best match first; those with other forms of the words are last. */
   search(query: string): string[] {
     const match = toMatchQuery(query)
-    if (!match || !this.#statements) return []
+    if (!match) return []
     try {
-      const found = this.#statements.search.all(match) as unknown as [number][]
-      return found.map(([row]) => this.#ids.get(row)!)
+      const found = this.#statements.flatMap(({ search }) => search.all(match) as unknown as [number][])
+      return Array.from(new Set(found.map(([row]) => row)), row => this.#ids.get(row)!)
     } catch {
       return []
     }
@@ -115,6 +129,6 @@ export class FtsIndex {
   close(): void {
     this.#database?.close()
     this.#database = undefined
-    this.#statements = undefined
+    this.#statements = []
   }
 }

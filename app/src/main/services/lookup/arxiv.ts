@@ -1,7 +1,7 @@
 // Preprints as arXiv describes them. Its texts hold no tags: a "<" is a sign there.
 
 import type { OnlineResult } from '#core/shared/contract.ts'
-import { child, listed, readXml, xmlText, type XmlNode } from '../../store/xml.ts'
+import { child, listed, readXml, xmlText, type XmlNode } from '#core/shared/xml.ts'
 import { inOneLine, makeResult } from './hits.ts'
 
 const ABSTRACT_PAGE = /^https?:\/\/(?:[a-z]+\.)?arxiv\.org\/abs\//i

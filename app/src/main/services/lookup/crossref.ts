@@ -1,7 +1,7 @@
 // Works as CrossRef describes them.
 
 import type { OnlineResult } from '#core/shared/contract.ts'
-import { child, listed, xmlText, type XmlNode } from '../../store/xml.ts'
+import { child, listed, xmlText, type XmlNode } from '#core/shared/xml.ts'
 import { htmlAt, makeResult, resolvable, textAt } from './hits.ts'
 
 const CROSSREF_TYPE: Record<string, string> = {

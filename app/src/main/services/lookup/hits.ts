@@ -1,9 +1,11 @@
 // What every source of publications makes of its answer: a summary for people and fields for BibTeX.
 
 import { decodeHTML } from 'entities'
+import { sharedTypeManager } from '#core/model/types.ts'
 import type { OnlineResult } from '#core/shared/contract.ts'
+import { child, listed, type XmlNode } from '#core/shared/xml.ts'
+import { escapePrices } from '#core/tex/tex.ts'
 import { joinNames } from '../../store/importReaders.ts'
-import { child, listed, type XmlNode } from '../../store/xml.ts'
 
 interface Found {
   title: string
@@ -41,15 +43,22 @@ export function makeResult(source: OnlineResult['source'], entryType: string, fo
     ...(url && { url }),
     fields: Object.fromEntries(
       [...Object.entries(fields), ...Object.entries(more)].flatMap(([name, text]) =>
-        text ? [[name, escapePrices(text)]] : [],
+        text ? [[name, stored(source, name, text)]] : [],
       ),
     ),
   }
 }
 
-/** `$x^2$` is maths, the `$` of "The $100 laptop" is not: it would open some that nothing closes. */
-const escapePrices = (text: string): string =>
-  text.replace(/\\.|(\$\$?)[^\s$](?:[^$]*[^\s$])?\1(?!\d)|\$/gs, found => (found === '$' ? '\\$' : found))
+/** A text as its field holds it. Addresses are no TeX, and what arXiv says is TeX already. */
+function stored(source: OnlineResult['source'], name: string, text: string): string {
+  if (sharedTypeManager.isURLField(name)) return text
+  const priced = escapePrices(text)
+  return source === 'arxiv' || !sharedTypeManager.shouldTeXifyField(name) ? priced : keepTildes(priced)
+}
+
+/** TeX prints a blank for "~". In formulas it is meant so. */
+const keepTildes = (text: string): string =>
+  text.replace(/\\.|\$[^$]*\$|~/gs, found => (found === '~' ? '{\\textasciitilde}' : found))
 
 export const inOneLine = (text: string): string => text.replace(/\s+/g, ' ').trim()
 

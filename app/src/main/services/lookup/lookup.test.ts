@@ -1,7 +1,7 @@
 import { afterEach, expect, test, vi } from 'vitest'
 import { parseArxiv } from './arxiv.ts'
 import { parseCrossref } from './crossref.ts'
-import { readJson } from './hits.ts'
+import { makeResult, readJson } from './hits.ts'
 import { extractArxivId, extractDoi } from './identifiers.ts'
 import { parseOpenAlex } from './openalex.ts'
 import { parsePubmed } from './pubmed.ts'
@@ -51,6 +51,17 @@ test('a CrossRef work becomes fields that BibTeX and TeX can read', () => {
   expect(report).toMatchObject({ entryType: 'article', fields: {} })
 })
 
+test('a "~" stays a sign, but in formulas, in addresses and in the TeX of arXiv', () => {
+  const title = '~50% at ~10°C for $5 and $a~b$'
+  const found = { title, authors: [], year: '', url: 'https://x.org/~a/$5', more: { Abstract: '~5' } }
+  const TILDE = '{\\textasciitilde}'
+  expect(makeResult('crossref', 'article', found)).toMatchObject({
+    title,
+    fields: { Title: `${TILDE}50% at ${TILDE}10°C for \\$5 and $a~b$`, Url: 'https://x.org/~a/$5', Abstract: '~5' },
+  })
+  expect(makeResult('arxiv', 'article', { ...found, title: 'Fig.~2' }).fields.Title).toBe('Fig.~2')
+})
+
 const atom = (entries: string) => `<?xml version="1.0"?><feed xmlns:arxiv="x">${entries}</feed>`
 
 test('an arXiv preprint keeps its signs, and an error is none', () => {
@@ -74,8 +85,10 @@ test('an arXiv preprint keeps its signs, and an error is none', () => {
 })
 
 test('one thing may stand where others have a list, and nothing where others have a name', () => {
-  const crossref = { message: { items: { title: 'One', author: { family: 'Roe', given: null }, DOI: null } } }
-  expect(parseCrossref(readJson(JSON.stringify(crossref)))[0]!.fields).toEqual({ Author: 'Roe', Title: 'One' })
+  const crossref = { message: { items: [null, { title: 'One', author: { family: 'Roe', given: null }, DOI: null }] } }
+  expect(parseCrossref(readJson(JSON.stringify(crossref))).map(({ fields }) => fields)).toEqual([
+    { Author: 'Roe', Title: 'One' },
+  ])
   const openAlex = {
     results: {
       title: 'Two &amp; <i>more</i>',

@@ -18,7 +18,7 @@ afterEach(() => {
 test.each([
   [String.raw`The {\"U}ber-\emph{Theory} of $x^2$ {R}ays`, 'the uber theory of rays'],
   [String.raw`Th\'eorie  \& Praxis`, 'theorie praxis'],
-  ['物理学报', ''],
+  ['Ça va?  AI：物理学报', 'ca va ai 物理学报'],
 ])('%s is compared as "%s"', (title, compared) => expect(normalizeTitle(title)).toBe(compared))
 
 test.each([
@@ -40,7 +40,8 @@ test.each([
   ['an accent more', whales, { ...found, authors: ['Ada Roé'] }, 'confident'],
   ['a longer title', whales, { ...found, title: 'The songs of whales: a study of twelve years at sea' }, 'confident'],
   ['two of many words', { ...whales, title: 'Whale songs' }, { ...found, title: 'Whale songs at sea' }, 'plausible'],
-  ['no title', { ...whales, title: '物理学报' }, { ...found, title: '数学' }, 'another'],
+  ['no title', { ...whales, title: '?' }, { ...found, title: '!' }, 'another'],
+  ['one Latin word', { ...whales, title: 'AI在医学中的应用' }, { ...found, title: 'AI与法律' }, 'another'],
 ])('%s: %j and %j', (_, ours, theirs, expected) => {
   const { confident, plausible } = scoreCandidate(ours, theirs)
   expect(confident ? 'confident' : plausible ? 'plausible' : 'another').toBe(expected)

@@ -3,8 +3,8 @@
 
 import { plainDoi } from '#core/model/doi.ts'
 import { parseAuthorField } from '#core/names/person.ts'
+import { child, listed, type XmlNode } from '#core/shared/xml.ts'
 import { toDisplay } from '#core/tex/display.ts'
-import { child, listed, type XmlNode } from '../../store/xml.ts'
 import { politeGet, rateLimitError, UA } from '../net.ts'
 import { parseCrossref } from './crossref.ts'
 import { readJson, textAt } from './hits.ts'
@@ -51,7 +51,7 @@ export const normalizeTitle = (text: string): string =>
     .normalize('NFKD')
     .replace(/[\u0300-\u036f]/g, '')
     .toLowerCase()
-    .replace(/[^a-z0-9]+/g, ' ')
+    .replace(/[^\p{L}\p{M}\p{N}]+/gu, ' ')
     .trim()
 
 const titleTokens = (text: string): Set<string> => new Set(normalizeTitle(text).split(' ').filter(Boolean))

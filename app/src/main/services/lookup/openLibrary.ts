@@ -1,7 +1,7 @@
 // Books as Open Library describes them.
 
 import type { OnlineResult } from '#core/shared/contract.ts'
-import { child, listed, type XmlNode } from '../../store/xml.ts'
+import { child, listed, type XmlNode } from '#core/shared/xml.ts'
 import { htmlAt, makeResult, textAt } from './hits.ts'
 
 /** At most one: the answer is a record from what was asked for to what was found. */

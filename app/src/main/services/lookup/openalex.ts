@@ -2,7 +2,7 @@
 
 import { withoutResolver } from '#core/model/doi.ts'
 import type { OnlineResult } from '#core/shared/contract.ts'
-import { child, listed, type XmlNode } from '../../store/xml.ts'
+import { child, listed, type XmlNode } from '#core/shared/xml.ts'
 import { htmlAt, makeResult, resolvable, textAt } from './hits.ts'
 
 const OPENALEX_TYPE: Record<string, string> = {

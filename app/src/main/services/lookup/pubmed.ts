@@ -1,7 +1,7 @@
 // Articles as PubMed describes them.
 
 import type { OnlineResult } from '#core/shared/contract.ts'
-import { ATTRIBUTE, child, listed, readXml, xmlText, type XmlNode } from '../../store/xml.ts'
+import { ATTRIBUTE, child, listed, readXml, xmlText, type XmlNode } from '#core/shared/xml.ts'
 import { inOneLine, makeResult, textOfHtml } from './hits.ts'
 
 /** Elements whose text holds `<i>`, `<sup>` and the like. */

@@ -2,9 +2,9 @@
 
 import { plainDoi } from '#core/model/doi.ts'
 import type { OnlineResult, OnlineSource } from '#core/shared/contract.ts'
-import { reasonOf } from '#core/shared/messageOf.ts'
-import { child, listed, xmlText } from '../../store/xml.ts'
-import { UA } from '../net.ts'
+import { messageOf } from '#core/shared/messageOf.ts'
+import { child, listed, xmlText } from '#core/shared/xml.ts'
+import { fetchWithTimeout, readText, UA } from '../net.ts'
 import { parseArxiv } from './arxiv.ts'
 import { parseCrossref } from './crossref.ts'
 import { readJson } from './hits.ts'
@@ -12,7 +12,7 @@ import { parseOpenAlex } from './openalex.ts'
 import { parseOpenLibrary } from './openLibrary.ts'
 import { parsePubmed } from './pubmed.ts'
 
-/** The answer's text. The name begins the message of a failure. */
+/** The answer's text. The name begins the message of a refusal. */
 type Ask = (name: string, url: string) => Promise<string>
 
 interface Source {
@@ -80,9 +80,7 @@ const LIMIT_MS = 15_000
 /** In the order of the service's answer. */
 async function lookUp({ wanted, find }: Source, query: string): Promise<OnlineResult[]> {
   const asked = wanted(query)
-  if (!asked) return []
-  const signal = AbortSignal.timeout(LIMIT_MS) // for all requests of the search
-  return find(asked, (name, url) => request(name, url, signal))
+  return asked ? find(asked, request) : []
 }
 
 /** CrossRef answers for a source that is not known. */
@@ -96,12 +94,15 @@ export const searchArxivById = (id: string): Promise<OnlineResult[]> => lookUp(S
 /** The service said nothing at all: asking again would only take as long. */
 export class NoAnswer extends Error {}
 
-async function request(name: string, url: string, signal: AbortSignal): Promise<string> {
-  const { ok, status, text } = await fetch(url, { headers: { 'User-Agent': UA }, signal })
-    .then(async answer => ({ ok: answer.ok, status: answer.status, text: await answer.text() }))
-    .catch((failure: unknown) => {
-      throw new NoAnswer(signal.aborted ? `${name}: no answer after ${LIMIT_MS / 1000} s` : reasonOf(failure))
-    })
+const request: Ask = async (name, url) => {
+  const init = { headers: { 'User-Agent': UA } }
+  const { ok, status, text } = await fetchWithTimeout(url, init, LIMIT_MS, async answer => ({
+    ok: answer.ok,
+    status: answer.status,
+    text: await readText(answer),
+  })).catch((failure: unknown) => {
+    throw new NoAnswer(messageOf(failure))
+  })
   if (!ok) throw new Error(`${name} HTTP ${status}`)
   return text
 }

@@ -1,15 +1,10 @@
-import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
+import fs, { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
+import { syncBuiltinESMExports } from 'node:module'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { previewTex, texPreview } from './preview.ts'
-
-// The machine may have a TeX of its own.
-vi.mock('node:fs', async original => {
-  const fs = await original<typeof import('node:fs')>()
-  return { ...fs, existsSync: (path: string) => path.includes('/tex-preview-') && fs.existsSync(path) }
-})
 
 let folder: string
 let bin: string
@@ -18,8 +13,14 @@ beforeEach(() => {
   bin = join(folder, 'bin')
   mkdirSync(bin)
   vi.stubEnv('TMPDIR', folder)
+  // The machine may have a TeX of its own.
+  const { existsSync } = fs
+  vi.spyOn(fs, 'existsSync').mockImplementation(path => String(path).startsWith(folder) && existsSync(path))
+  syncBuiltinESMExports()
 })
 afterEach(() => {
+  vi.restoreAllMocks()
+  syncBuiltinESMExports()
   vi.unstubAllEnvs()
   vi.useRealTimers()
   expect(readdirSync(folder).filter(name => name.startsWith('tomarel-tex-'))).toEqual([])

@@ -41,8 +41,8 @@ export function xmlText(node: XmlNode): string {
     .trim()
 }
 
-/** What may be repeated, as a list. */
-export const listed = (node: XmlNode): XmlNode[] => (node === undefined ? [] : Array.isArray(node) ? node : [node])
+/** What may be repeated, as a list without holes. */
+export const listed = (node: XmlNode): XmlNode[] => [node].flat().filter(each => each !== undefined)
 
 /** The element at the end of a path of names. */
 export function child(node: XmlNode, ...path: string[]): XmlNode {
