@@ -1,9 +1,10 @@
+import { execFileSync } from 'node:child_process'
+import { rmSync } from 'node:fs'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
-import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { openLibrary } from './libraries.ts'
-import { lookInto, startProgram, type Program } from './program.ts'
+import { startProgram, type Program } from './program.ts'
 
 let program: Program
 beforeAll(async () => {
@@ -12,8 +13,8 @@ beforeAll(async () => {
 afterAll(() => program?.stop())
 
 /** A library, and its script console. */
-async function openConsole(text: string) {
-  const library = await openLibrary(program, text)
+async function openConsole(text: string, inside = program) {
+  const library = await openLibrary(inside, text)
   const { page } = library
   await page.keyboard.press('Control+Alt+j')
   const editor = page.locator('.cm-content')
@@ -80,10 +81,54 @@ test('a script waits while the user decides about the network', async () => {
   const server = createServer((_, response) => response.end('Hello.')).listen(0, '127.0.0.1')
   await new Promise(resolve => server.once('listening', resolve))
   const { port } = server.address() as AddressInfo
-  const { run } = await openConsole('@misc{a}')
+  const { page, run } = await openConsole('@misc{a}')
   const ran = run(`return quireworks.fetch('http://127.0.0.1:${port}').text`, '⇒ Hello.')
-  const box = await lookInto(join(program.profile, 'box'))
-  await box.contexts()[0]!.pages()[0]!.getByRole('button', { name: 'Allow' }).click()
+  await page.getByRole('alertdialog').getByRole('button', { name: 'Allow' }).click()
   await ran
   server.close()
+})
+
+/** The processes in which scripts run. */
+const scriptProcesses = () =>
+  execFileSync('ps', ['-A', '-o', 'pid=,ppid=,args='], { encoding: 'utf8' })
+    .split('\n')
+    .flatMap(line => {
+      const [, id, parent] = /^\s*(\d+)\s+(\d+)\s.*sandboxProcess/.exec(line) ?? []
+      return id ? { id, parent: Number(parent) } : []
+    })
+
+const scriptsOf = ({ process }: Program) =>
+  scriptProcesses().flatMap(({ id, parent }) => (parent === process.pid ? id : []))
+
+test('a runaway script ends alone, and all windows can be used meanwhile', async () => {
+  const other = await openLibrary(program, '@misc{gone}\n@misc{stays}')
+  const { page, editor, said, row } = await openConsole('@misc{a, title = {Old}}')
+  const before = scriptsOf(program)
+  await editor.fill('const seen = []; seen[3540201238] = 1; return seen')
+  await editor.press('Control+Enter')
+  await other.row('gone').click()
+  await other.page.keyboard.press('Delete')
+  await expect.poll(() => other.row('gone').count()).toBe(0)
+  expect(await said.getByText('stopped').count()).toBe(0)
+  await said.getByText('The script was stopped after 10 s.').waitFor()
+  expect(scriptsOf(program)).toEqual(before)
+
+  await editor.fill('return Array.from({ length: 1e9 })')
+  await editor.press('Control+Enter')
+  await said.getByText(/too much memory|after 10 s/).waitFor()
+  await page.keyboard.press('Escape')
+  await row('Old').waitFor()
+})
+
+test('no script outlasts a program that is killed', async () => {
+  const killed = await startProgram()
+  const { editor } = await openConsole('@misc{a}', killed)
+  await editor.fill('for (;;);')
+  await editor.press('Control+Enter')
+  await expect.poll(() => scriptsOf(killed).length).toBe(1)
+  const [script] = scriptsOf(killed)
+  killed.process.kill('SIGKILL')
+  await expect.poll(() => scriptProcesses().some(({ id }) => id === script)).toBe(false)
+  await killed.browser.close()
+  rmSync(killed.profile, { recursive: true, maxRetries: 5 })
 })

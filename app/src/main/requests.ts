@@ -1,15 +1,16 @@
 // Answers what the pages ask for: joins the handlers of all areas, and has every change followed by what it needs. The
 // desktop layer refuses an operation without a handler.
 
-import { OPERATIONS, type OperationName } from '#core/shared/contract.ts'
+import { OPERATIONS, type FindReplaceRequest, type OperationName } from '#core/shared/contract.ts'
 import type { DesktopWindow } from '../desktop/desktop.ts'
 import { assistantRequests } from './assistant/assistant.ts'
-import { fireDocumentChange, scriptRequests } from './automation/scriptRuns.ts'
+import { scriptRequests } from './automation/scriptRuns.ts'
 import { afterChange } from './changes.ts'
 import { citationRequests } from './citationRequests.ts'
 import { entryRequests } from './entryRequests.ts'
 import { exportRequests } from './exportCommands.ts'
 import { fileRequests } from './fileRequests.ts'
+import { filingRequests } from './filingCommands.ts'
 import type { Handlers } from './handlers.ts'
 import { libraryRequests } from './libraryCommands.ts'
 import { onlineRequests } from './onlineRequests.ts'
@@ -21,6 +22,7 @@ export const handlers = (shell: Shell): Handlers => ({
   ...libraryRequests(shell),
   ...entryRequests(shell),
   ...fileRequests(shell),
+  ...filingRequests(shell),
   ...exportRequests(shell),
   ...citationRequests(shell),
   ...onlineRequests(shell),
@@ -35,11 +37,14 @@ export function registerIpc(shell: Shell): void {
     const answer = handler as (request: unknown, from: DesktopWindow) => unknown
     const { changes } = OPERATIONS[name as OperationName]
     shell.desktop.handle(name, async (request, from) => {
-      const result = await answer(request, from)
-      if (!changes) return result
+      if (!changes) return answer(request, from)
       const { documentId } = request as { documentId: string }
+      await shell.scripts.idle(documentId)
+      const result = await answer(request, from)
+      // A preview has changed nothing, and is asked for with every letter of the replacement.
+      if (name === 'findReplace' && !(request as FindReplaceRequest).apply) return result
       // Hooks hear of what users do in a window; not of undo, for they would do at once what was undone, nor of scripts.
-      const changedMore = name !== 'runScript' && fireDocumentChange(shell, documentId)
+      const changedMore = name !== 'runScript' && (await shell.scripts.callHooks(documentId))
       afterChange(shell, documentId, changedMore ? undefined : from)
       return result
     })

@@ -3,15 +3,14 @@
 
 import type { NoticeName, Notices, OpenedDocument } from '#core/shared/contract.ts'
 import type { DesktopWindow } from '../desktop/desktop.ts'
-import { clearDocumentHooks } from './automation/scriptRuns.ts'
 import { saveWithEncodingGuard } from './saveGuard.ts'
 import { t } from './texts.ts'
 import { ask, reportFailure, type Shell } from './shell.ts'
 import { sameFile } from './disk/sameFile.ts'
 
 const ENTRY_WINDOWS = {
-  editor: { width: 880, height: 720, title: 'editor.docTitleEmpty' },
-  annotation: { width: 640, height: 780, title: 'annotation.windowTitleEmpty' },
+  editor: { width: 880, height: 720, least: { width: 420, height: 360 }, title: 'editor.docTitleEmpty' },
+  annotation: { width: 640, height: 780, least: { width: 460, height: 420 }, title: 'annotation.windowTitleEmpty' },
 } as const
 
 interface EntryWindow {
@@ -90,7 +89,8 @@ export class Windows {
 
   createWindow(): DesktopWindow {
     const { desktop, buildMenu } = this.#shell
-    const window = desktop.openWindow({ width: 1100, height: 720, title: 'Quireworks', page: { app: true } })
+    const size = { width: 1100, height: 720, least: { width: 640, height: 400 } }
+    const window = desktop.openWindow({ ...size, title: 'Quireworks', page: { app: true } })
     window.onFocus(() => {
       const documentId = this.docIdForWindow(window)
       if (!documentId) return
@@ -117,13 +117,17 @@ export class Windows {
     return window
   }
 
-  /** Opens the window of one entry, or brings it forward. */
-  openEntry(kind: keyof typeof ENTRY_WINDOWS, documentId: string, itemId: string): void {
+  /** Opens the window of one entry, or brings it forward. What is typed in `from` meanwhile is meant for it. */
+  openEntry(kind: keyof typeof ENTRY_WINDOWS, documentId: string, itemId: string, from: DesktopWindow): void {
     const fragment = `${kind}=${encodeURIComponent(documentId)}::${encodeURIComponent(itemId)}`
     const open = this.#entries.get(fragment)
-    if (open) return open.window.bringForward()
-    const { width, height, title } = ENTRY_WINDOWS[kind]
-    const window = this.#shell.desktop.openWindow({ width, height, title: t(title), page: { app: true, fragment } })
+    if (open) {
+      open.window.bringForward()
+      return open.window.takeKeysFrom(from)
+    }
+    const { title, ...size } = ENTRY_WINDOWS[kind]
+    const window = this.#shell.desktop.openWindow({ ...size, title: t(title), page: { app: true, fragment } })
+    window.takeKeysFrom(from)
     const entry: EntryWindow = { documentId, window }
     this.#entries.set(fragment, entry)
     window.onClosing(async () => this.#noneUnseen([entry]))
@@ -230,7 +234,7 @@ export class Windows {
   closeDocument({ documentId }: { documentId: string }): { documentId: string } {
     this.#libraries.delete(documentId)
     if (this.#lastFocused === documentId) this.#lastFocused = undefined
-    clearDocumentHooks(documentId)
+    this.#shell.scripts.end(documentId)
     return this.#shell.store.closeDocument({ documentId })
   }
 
@@ -254,12 +258,13 @@ export class Windows {
       if (window !== except && !this.#plain.has(window)) this.notify(window, 'documentChanged', change)
   }
 
-  /** Has every window of the document send what is being typed there. */
+  /** Has every window of the document send what is being typed there, and waits for a script that works on it. */
   async commitEdits(documentId: string): Promise<void> {
     await Promise.all([
       this.windowForDoc(documentId)?.commitEdits(),
       ...this.#entriesOf(documentId).map(({ window }) => window.commitEdits()),
     ])
+    await this.#shell.scripts.idle(documentId)
   }
 
   // Closing
@@ -297,6 +302,7 @@ export class Windows {
     const { store } = this.#shell
     const documentId = this.docIdForWindow(window)
     if (!documentId) return true
+    await this.#shell.scripts.breakOff(documentId)
     await this.commitEdits(documentId)
     if (!this.#noneUnseen(this.#entriesOf(documentId))) return false
     if (!(await this.#mayDropDrafts(window, documentId))) return false

@@ -86,7 +86,9 @@ async function libraryToChange(
   const documentId = shell.windows.focusedDocId()
   if (!documentId) return undefined
   const { displayName: name } = shell.store.summarize(documentId)
-  return (await confirmAppUrlAction(shell, t(question, { name }))) ? documentId : undefined
+  if (!(await confirmAppUrlAction(shell, t(question, { name })))) return undefined
+  await shell.scripts.idle(documentId)
+  return documentId
 }
 
 async function confirmAppUrlAction(shell: Shell, message: string): Promise<boolean> {

@@ -76,7 +76,7 @@ export function startBridge(shell: Shell): void {
   const { desktop, store, windows } = shell
   const token = randomBytes(24).toString('hex')
 
-  const server = createServer({ maxHeaderSize: LONGEST_REQUEST }, (request, response) => {
+  const server = createServer({ maxHeaderSize: LONGEST_REQUEST }, async (request, response) => {
     const answer = (status: number, reply: BridgeReply) => {
       response.statusCode = status
       response.setHeader('Content-Type', 'application/json').end(JSON.stringify(reply))
@@ -85,6 +85,7 @@ export function startBridge(shell: Shell): void {
     const asked = readRequest(request)
     if (!asked || !isSame(asked.token, token)) return answer(403, { ok: false, error: 'forbidden' })
     const documentId = windows.focusedDocId()
+    if (documentId) await shell.scripts.idle(documentId)
     const reply = dispatchBridge(store, documentId, asked)
     if (reply.mutated) refreshDocument(shell, documentId!)
     return answer(reply.ok ? 200 : 400, reply)

@@ -2,19 +2,19 @@ import { expect, test } from 'vitest'
 import { Sandbox } from './sandbox.ts'
 
 /** Runs a script that may log, look at one entry and leave a hook, which is then called twice. */
-function run(code: string, limitMs = 10_000) {
+async function run(code: string, limitMs = 10_000) {
   const output: string[] = []
   let hooks = 0
   const sandbox = new Sandbox({
     log: (line: string) => void output.push(line),
     activeDocument: () => 'library',
     entries: () => ['1'],
-    field: () => 'Title',
+    read: () => ({ 1: { citeKey: 'a', type: 'misc', texts: {} } }),
     addHook: () => ++hooks,
   })
   try {
-    const ends = [sandbox.run(code, 'script.js', limitMs)]
-    if (hooks) for (let i = 0; i < 2; i++) ends.push(sandbox.callHook(1, 'library', limitMs))
+    const ends = [await sandbox.run(code, 'script.js', limitMs)]
+    if (hooks) for (let i = 0; i < 2; i++) ends.push(await sandbox.callHook(1, 'library', limitMs))
     return { output, ends, ...ends[0]!, ended: sandbox.ended }
   } finally {
     sandbox.end()
@@ -55,8 +55,8 @@ test.each([
    Array.prototype.map = function () { return this.${PROBE} }
    return quireworks.activeDocument.entries()`,
   `Object.prototype.toJSON = function () { return this.${PROBE} }; quireworks.activeDocument.entries()`,
-])('no way leads out of the sandbox: %s', code => {
-  const { output, ends, error } = run(code)
+])('no way leads out of the sandbox: %s', async code => {
+  const { output, ends, error } = await run(code)
   expect(error).toBeUndefined()
   expect(JSON.stringify([output, ends])).not.toContain('OUTSIDE')
 })
@@ -68,15 +68,19 @@ test.each([
   ['function* f() { try { yield 1 } finally { for (;;); } } for (const _ of f()) break', 'stopped after 0.5 s'],
   ['(async () => { for (;;) await null })()', 'stopped after 0.5 s'],
   ['for (;;) console.log(1)', 'stopped after 0.5 s'],
-])('a script that never ends is stopped: %s', (code, error) => {
-  const { error: said, ended } = run(code, 500)
+  ['const seen = []; seen[3540201238] = 1; return seen.indexOf(2)', 'stopped after 0.5 s'],
+])('a script that never ends is stopped: %s', async (code, error) => {
+  const { error: said, ended } = await run(code, 500)
   expect(said).toContain(error)
   expect(ended).toBe(true)
 })
 
-test('a script that fills the memory is stopped before the program suffers', () => {
+test.each([
+  'const all = []; for (;;) all.push(new Uint8Array(1e7).fill(1))',
+  'return quireworks.io.readText("/dev/zero")',
+])('a script that fills the memory ends alone: %s', async code => {
   // A slow machine may need longer for it than a script has.
-  const { error } = run('const all = []; for (;;) all.push(new Uint8Array(1e7).fill(1))', 10_000)
+  const { error } = await run(code)
   expect(error).toMatch(/stopped: it took too much memory|stopped after 10 s/)
 })
 
@@ -86,6 +90,6 @@ test.each([
   ['throw new Proxy(function () {}, { get() { throw 1 }, getPrototypeOf() { throw 2 } })', { error: 'Error' }],
   ['}; {', { error: "Unexpected token '}'" }],
   ['Object.prototype.toJSON = () => null', { error: 'The script failed.' }],
-])('%s', (code, end) => {
-  expect(run(code)).toMatchObject(end)
+])('%s', async (code, end) => {
+  expect(await run(code)).toMatchObject(end)
 })

@@ -1,45 +1,56 @@
-// A thread in which the code of one script runs, apart from the program. Meanwhile the main process stands still and
-// answers the script's calls, so a script that has to be stopped never stops the program's own code half-way.
+// A process in which the code of one script runs, apart from the program. It asks the program about its libraries and
+// waits for each answer, while all windows can be used. Whatever the script does there, the process can be ended.
 
-import { Worker } from 'node:worker_threads'
+import { spawn, type ChildProcess } from 'node:child_process'
+import { getCompileCacheDir } from 'node:module'
+import type { Socket } from 'node:net'
+import { fileURLToPath } from 'node:url'
 import { messageOf } from '#core/shared/messageOf.ts'
-import type { Question } from './sandboxThread.ts'
+import type { Question } from './sandboxProcess.ts'
 import type { ScriptEnd } from './scriptObjects.ts'
-import { sharedMemory, SharedText } from './sharedText.ts'
 
-/** How much the program may grow while a script runs, for the libraries in it must outlive the script. */
-const MOST_MEMORY = 2 ** 30
+/** How much the program may grow while a script runs: what scripts put into libraries is in its memory. */
+const MOST_GROWTH = 2 ** 30
 const LOOK_EVERY_MS = 50
 
 /** How many characters a script may print, and how many it may return: a window has to show them. */
 export const MOST_SHOWN = 2 ** 25
 
+const PROCESS = fileURLToPath(new URL('sandboxProcess.ts', import.meta.url))
+const TOO_MUCH = 'The script was stopped: it took too much memory.'
+
 export class Sandbox {
   readonly #calls: object
-  readonly #worker: Worker
-  readonly #line: SharedText
+  readonly #process: ChildProcess
+  readonly #line: Socket
+  #heard: string[] = []
   #deadline = 0
   #ended = false
+  #answer: ((end: ScriptEnd) => void) | undefined
 
-  /** `calls` are the functions that the script may call, by name; they take and answer plain data. */
+  /** `calls` are the functions that the script may call, by name; they take and answer plain data, perhaps later. */
   constructor(calls: object) {
-    const memory = sharedMemory()
     this.#calls = calls
-    this.#line = new SharedText(memory, 1)
-    this.#worker = new Worker(new URL('sandboxThread.ts', import.meta.url), {
-      workerData: memory,
-      env: {},
+    const cache = getCompileCacheDir() // halves the time of its start
+    this.#process = spawn(process.execPath, [PROCESS], {
+      env: cache ? { NODE_COMPILE_CACHE: cache } : {},
+      stdio: ['pipe', 'ignore', 'ignore', 'pipe'],
     })
-    this.#worker.on('error', () => {}) // it was out of memory; whoever waited for it has been told
-    this.#worker.unref()
+    this.#process.on('error', error => this.end(messageOf(error)))
+    this.#process.on('exit', () => this.end(TOO_MUCH)) // else it ends only here
+    this.#line = this.#process.stdio[3] as Socket
+    this.#line.setEncoding('utf8').on('data', (text: string) => this.#hear(text))
+    const alive = this.#process.stdin as Socket // closes with the program
+    for (const line of [this.#line, alive]) line.on('error', () => {}).unref()
+    this.#process.unref()
   }
 
   /** Runs the code, once. After that, functions that it left behind can be called. */
-  run(code: string, filename: string, limitMs: number): ScriptEnd {
+  run(code: string, filename: string, limitMs: number): Promise<ScriptEnd> {
     return this.#ask({ code, filename }, limitMs)
   }
 
-  callHook(hook: number, documentId: string, limitMs: number): ScriptEnd {
+  callHook(hook: number, documentId: string, limitMs: number): Promise<ScriptEnd> {
     return this.#ask({ hook, documentId }, limitMs)
   }
 
@@ -54,51 +65,68 @@ export class Sandbox {
   }
 
   /** Does something whose time doesn't count as the script's. */
-  untimed<T>(body: () => T): T {
-    const start = performance.now()
+  async untimed<T>(body: () => Promise<T>): Promise<T> {
+    const { left } = this
+    this.#deadline = Infinity
     try {
-      return body()
+      return await body()
     } finally {
-      this.#deadline += performance.now() - start
+      this.#deadline = performance.now() + left
     }
   }
 
-  end(): void {
+  /** Ends the process at once. What is running there ends with the error. */
+  end(error = 'The script was stopped.'): void {
+    if (this.#ended) return
     this.#ended = true
-    void this.#worker.terminate()
+    this.#process.kill('SIGKILL')
+    this.#line.destroy()
+    this.#answer?.({ error })
   }
 
-  #ask(question: Question, limitMs: number): ScriptEnd {
-    const memory = process.memoryUsage.rss() + MOST_MEMORY
+  async #ask(question: Question, limitMs: number): Promise<ScriptEnd> {
+    const { promise, resolve } = Promise.withResolvers<ScriptEnd>()
+    this.#answer = resolve
+    const most = process.memoryUsage.rss() + MOST_GROWTH
     this.#deadline = performance.now() + limitMs
-    let look = 0
-    this.#line.send(JSON.stringify(question))
-    for (;;) {
-      const said = this.#line.receive(Math.min(this.left, LOOK_EVERY_MS))
-      if (said?.startsWith('!')) return endOf(said.slice(1))
-      if (this.left <= 0) return this.#stop(`The script was stopped after ${limitMs / 1000} s.`)
-      if (performance.now() > look) {
-        if (process.memoryUsage.rss() > memory) return this.#stop('The script was stopped: it took too much memory.')
-        look = performance.now() + LOOK_EVERY_MS
-      }
-      if (said !== undefined) this.#serve(said.slice(1))
+    const watch = setInterval(() => {
+      if (this.left <= 0) this.end(`The script was stopped after ${limitMs / 1000} s.`)
+      else if (process.memoryUsage.rss() > most) this.end(TOO_MUCH)
+    }, LOOK_EVERY_MS)
+    this.#say(JSON.stringify(question))
+    try {
+      return await promise
+    } finally {
+      clearInterval(watch)
     }
   }
 
-  #serve(call: string): void {
+  /** The two sides speak in turns, a line of JSON each time. */
+  #say(message: string): void {
+    this.#line.write(`${message}\n`)
+  }
+
+  #hear(text: string): void {
+    if (this.#ended) return
+    this.#heard.push(text)
+    if (!text.endsWith('\n')) return
+    const said = this.#heard.join('')
+    this.#heard = []
+    if (said.startsWith('!')) this.#answer?.(endOf(said.slice(1)))
+    else void this.#serve(said.slice(1))
+  }
+
+  async #serve(call: string): Promise<void> {
+    let answer: string
     try {
       const [name, ...args] = JSON.parse(call) as [string, ...unknown[]]
       if (!Object.hasOwn(this.#calls, name)) throw new Error(`Scripts can't ask for “${name}”.`)
-      const value = (this.#calls as Record<string, (...args: unknown[]) => unknown>)[name]!(...args)
-      this.#line.send(JSON.stringify({ value }))
+      const value = await (this.#calls as Record<string, (...args: unknown[]) => unknown>)[name]!(...args)
+      answer = JSON.stringify({ value })
     } catch (failure) {
-      this.#line.send(JSON.stringify({ error: messageOf(failure) }))
+      answer = JSON.stringify({ error: messageOf(failure) })
     }
-  }
-
-  #stop(error: string): ScriptEnd {
-    this.end()
-    return { error }
+    if (this.left > 0) this.#say(answer) // else it is about to be stopped
   }
 }
 

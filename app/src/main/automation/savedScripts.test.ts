@@ -24,7 +24,7 @@ async function run(name: string, ...answers: string[]) {
   desktop.boxes.length = 0
   desktop.answers.push(...answers)
   desktop.choose('Tools', 'Scripts', name)
-  await vi.waitFor(() => expect(desktop.boxes).toHaveLength(answers.length))
+  await vi.waitFor(() => expect(desktop.boxes).toHaveLength(answers.length), 10_000)
   return desktop.boxes.map(({ message, detail }) => [message, detail])
 }
 

@@ -7,7 +7,7 @@ import { messageOf } from '#core/shared/messageOf.ts'
 import { afterChange } from '../changes.ts'
 import { ask, report, reportFailure, type Shell } from '../shell.ts'
 import { t } from '../texts.ts'
-import { runScript, type ScriptRunResult } from './scriptRuns.ts'
+import type { ScriptRunResult } from './scriptRuns.ts'
 
 export interface ScriptFile {
   /** The file's name without its extension. */
@@ -95,7 +95,7 @@ const OUTPUT_SHOWN = 4000
 
 /** Runs a saved script on the focused document and tells in a box what came of it. */
 export async function runSavedScript(shell: Shell, path: string): Promise<void> {
-  const { desktop, store, windows } = shell
+  const { desktop, scripts, store, windows } = shell
   const { userData } = desktop.paths
   const documentId = windows.focusedDocId()
   if (!documentId) return
@@ -121,7 +121,8 @@ export async function runSavedScript(shell: Shell, path: string): Promise<void> 
   }
   await windows.commitEdits(documentId)
   if (!store.has(documentId)) return
-  const run = runScript(shell, documentId, code, name)
+  const run = await scripts.run(documentId, code, name)
+  if (!store.has(documentId)) return
   afterChange(shell, documentId)
   const { error } = run
   if (error) {

@@ -1,25 +1,37 @@
 // What scripts may ask of the program, and nothing else. What they see of it is in scriptObjects.ts.
 
-import { existsSync, readFileSync, writeFileSync } from 'node:fs'
-import { sharedTypeManager } from '#core/model/types.ts'
+import { isAbsolute } from 'node:path'
+import { setImmediate } from 'node:timers/promises'
+import { fieldKey, sharedTypeManager } from '#core/model/types.ts'
 import type { BibItem } from '#core/model/item.ts'
 import type { EditCommand, ExportFormat } from '#core/shared/contract.ts'
 import { toDisplay } from '#core/tex/display.ts'
-import { cslBibliography, cslCitation, type CitationOptions } from '../render/citations.ts'
+import type { CitationOptions } from '../render/citations.ts'
+import type { CslItem } from '../render/csl.ts'
+import { citeForScript } from '../services/citation.ts'
 import { listStyles } from '../services/userStyles.ts'
 import type { Shell } from '../shell.ts'
 import { fieldDisplayValue } from '../store/fields.ts'
-import { fieldText } from '../store/noteFields.ts'
+import { ABSTRACT_FIELD, ANNOTATION_FIELD, fieldText } from '../store/noteFields.ts'
 import { saveLibrary } from './entries.ts'
 import type { ScriptRun } from './scriptRuns.ts'
-import type { FetchOptions } from './syncFetch.ts'
+import type { FetchOptions } from './webRequest.ts'
 
 export type EntryAt = readonly [documentId: string, itemId: string]
 
 type WithoutItem<Command> = Command extends { itemId: string } ? Omit<Command, 'itemId'> : never
-type EntryEdit = WithoutItem<EditCommand>
+export type EntryEdit = WithoutItem<EditCommand>
 type MacroEdit = Extract<EditCommand, { kind: 'setMacro' | 'removeMacro' }>
 type StyledOptions = CitationOptions & { style?: string }
+
+export interface ReadEntry {
+  citeKey: string
+  type: string
+  /** By the names in small letters. Notes and the abstract are always among them. */
+  texts: Record<string, string>
+}
+
+const MOST_READ_AHEAD = 128
 
 const SEARCHED = 'Title Author Editor Journal Booktitle Year Keywords Abstract Note'.split(' ')
 
@@ -44,20 +56,46 @@ export function scriptCalls(shell: Shell, run: ScriptRun) {
     return item
   }
   const fields = (item: BibItem) => Object.fromEntries(item.fieldNames().map(name => [name, fieldText(item, name)]))
+  /** Where a script that goes through the library reads on, and how many entries it got last. */
+  const ahead = { next: 0, count: 1 }
+  const readEntry = (item: BibItem): ReadEntry => ({
+    citeKey: item.citeKey,
+    type: item.type,
+    texts: Object.fromEntries(
+      [...item.fieldNames(), ANNOTATION_FIELD, ABSTRACT_FIELD].map(name => [fieldKey(name), fieldText(item, name)]),
+    ),
+  })
   const idsFor = (documentId: string, citeKeys: string[]) =>
     citeKeys.flatMap(citeKey => store.itemIdForCiteKey(open(documentId), citeKey) ?? [])
 
   const cslItem = ([documentId, itemId]: EntryAt) => store.cslItemFor(open(documentId), itemId)
-  const cslItems = (documentId: string, citeKeys: string[] | null) =>
-    (citeKeys ? idsFor(documentId, citeKeys) : itemsOf(documentId).map(({ id }) => id)).map(id =>
-      cslItem([documentId, id]),
-    )
-  const styleOf = ({ style }: StyledOptions) => style ?? run.defaultCiteStyle
+  /** In steps, between which windows are answered. */
+  async function cslItems(documentId: string, citeKeys: string[] | null): Promise<CslItem[]> {
+    const ids = citeKeys ? idsFor(documentId, citeKeys) : itemsOf(documentId).map(({ id }) => id)
+    const items: CslItem[] = []
+    for (const id of ids) {
+      if (items.length % 100 === 99) await setImmediate()
+      items.push(cslItem([documentId, id]))
+    }
+    return items
+  }
+  const cite = (kind: 'references' | 'citation', items: CslItem[], options: StyledOptions) =>
+    citeForScript(options.style ?? run.defaultCiteStyle, { kind, items, options }, run.sandbox.left)
 
   return {
     // An entry
-    citeKey: (at: EntryAt) => itemAt(at).citeKey,
-    type: (at: EntryAt) => itemAt(at).type,
+    /** By ids: the entry, and those after it for a script that has come to it in their order. */
+    read(at: EntryAt): Record<string, ReadEntry> {
+      const [documentId] = at
+      const item = itemAt(at)
+      // Other libraries may change under the script's hands.
+      if (documentId !== run.documentId) return { [item.id]: readEntry(item) }
+      const items = itemsOf(documentId)
+      const place = items.indexOf(item)
+      ahead.count = place === ahead.next ? Math.min(2 * ahead.count, MOST_READ_AHEAD) : 1
+      ahead.next = place + ahead.count
+      return Object.fromEntries(items.slice(place, ahead.next).map(each => [each.id, readEntry(each)]))
+    },
     field: (at: EntryAt, name: string, inherit: boolean) => fieldText(itemAt(at), name, inherit),
     displayField: (at: EntryAt, name: string, inherit: boolean) =>
       fieldDisplayValue(name, fieldText(itemAt(at), name, inherit)),
@@ -72,19 +110,24 @@ export function scriptCalls(shell: Shell, run: ScriptRun) {
       store
         .filesOf(open(documentId), itemId)
         .map(({ field, kind, displayName: name, url }) => ({ ...(field && { field }), kind, name, url })),
-    entryBibTeX: ([documentId, itemId]: EntryAt) =>
-      store.itemById(open(documentId), itemId) ? store.exportText(documentId, 'bibtex', [itemId]) : '',
+    entryBibTeX: ([documentId, itemId]: EntryAt) => store.entryText(open(documentId), itemId),
     record(at: EntryAt) {
       const item = itemAt(at)
       return { id: item.id, citeKey: item.citeKey, type: item.type, fields: fields(item) }
     },
     cslItem,
-    citation: (at: EntryAt, options: StyledOptions) =>
-      cslBibliography([cslItem(at)], styleOf(options), options.format ?? 'text'),
-    edit: ([documentId, itemId]: EntryAt, command: EntryEdit) =>
-      store.edit(changing(documentId), { ...command, itemId } as EditCommand),
-    attach: ([documentId, itemId]: EntryAt, path: string) =>
-      void store.addAttachments(changing(documentId), itemId, [path]),
+    citation: (at: EntryAt, options: StyledOptions) => cite('references', [cslItem(at)], options),
+    /** Answers whether other entries may have changed too: they follow a cite key. */
+    edit([documentId, itemId]: EntryAt, command: EntryEdit): boolean {
+      const citeKey = () => store.itemById(documentId, itemId)?.citeKey
+      const before = citeKey()
+      store.edit(changing(documentId), { ...command, itemId } as EditCommand)
+      return citeKey() !== before
+    },
+    attach([documentId, itemId]: EntryAt, path: string) {
+      if (!isAbsolute(path)) throw new Error(`“${path}” is no absolute path.`)
+      store.addAttachments(changing(documentId), itemId, [path])
+    },
     autoFile: ([documentId, itemId]: EntryAt) => void store.autoFile(changing(documentId), itemId),
 
     // A document
@@ -134,10 +177,10 @@ export function scriptCalls(shell: Shell, run: ScriptRun) {
       saveLibrary(shell, open(documentId), path)
       run.changed.add(documentId)
     },
-    bibliography: (documentId: string, citeKeys: string[] | null, options: StyledOptions) =>
-      cslBibliography(cslItems(documentId, citeKeys), styleOf(options), options.format ?? 'text'),
-    cite: (documentId: string, citeKeys: string[] | null, options: StyledOptions) =>
-      cslCitation(cslItems(documentId, citeKeys), styleOf(options), options),
+    bibliography: async (documentId: string, citeKeys: string[] | null, options: StyledOptions) =>
+      cite('references', await cslItems(documentId, citeKeys), options),
+    cite: async (documentId: string, citeKeys: string[] | null, options: StyledOptions) =>
+      cite('citation', await cslItems(documentId, citeKeys), options),
     beginGroup: (documentId: string, label: string) => run.beginGroup(open(documentId), label || 'Script'),
     endGroup: () => run.endGroup(),
 
@@ -146,9 +189,6 @@ export function scriptCalls(shell: Shell, run: ScriptRun) {
     activeDocument: () => run.documentId,
     documents: () => windows.documents(),
     citationStyles: () => listStyles().map(({ id }) => id),
-    readText: (path: string) => readFileSync(path, 'utf8'),
-    writeText: (path: string, text: string) => writeFileSync(path, text),
-    exists: (path: string) => existsSync(path),
     fetch: (url: string, options: FetchOptions) => run.fetch(url, options),
     addHook: () => run.addHook(),
     removeHook: (id: number) => run.removeHook(id),

@@ -1,8 +1,11 @@
-// What a script sees: the objects `quireworks` and `console`. They hold ids only and ask the main process at each call,
-// so they always show the library as it is.
+// What a script sees: the objects `quireworks` and `console`. They hold ids only and ask the main process, so they always
+// show the library as it is.
 
 import type { CitationOptions } from '../render/citations.ts'
-import type { EntryAt, ScriptCalls } from './scriptCalls.ts'
+import type { FileCalls } from './sandboxProcess.ts'
+import type { EntryAt, EntryEdit, ReadEntry, ScriptCalls } from './scriptCalls.ts'
+
+type Calls = ScriptCalls & FileCalls
 
 /** How a script's code ended, as JSON: what it returned, or what it threw. */
 export interface ScriptEnd {
@@ -18,7 +21,7 @@ export interface ScriptEnd {
  */
 export function scriptObjects(host: (text: string) => string) {
   const { parse, stringify } = JSON
-  const { freeze } = Object
+  const { freeze, hasOwn } = Object
   const { isArray } = Array
   const ScriptError = Error
   const toText = String
@@ -30,13 +33,29 @@ export function scriptObjects(host: (text: string) => string) {
       throw new ScriptError('There is no room for this call: its text is too long, or it is nested too deeply.')
     }
   }
-  const call = <Name extends keyof ScriptCalls>(
+  /** Entries that were read ahead, by their ids: scripts like to go through all, and each call takes its time. */
+  let ahead: Record<string, ReadEntry> = {}
+  /** The calls after which these are still right. */
+  const reading: (keyof Calls)[] = ['read', 'edit', 'field', 'displayField', 'authors', 'log']
+
+  const call = <Name extends keyof Calls>(
     name: Name,
-    ...args: Parameters<ScriptCalls[Name]>
-  ): ReturnType<ScriptCalls[Name]> => {
+    ...args: Parameters<Calls[Name]>
+  ): Awaited<ReturnType<Calls[Name]>> => {
+    if (!reading.includes(name)) ahead = {}
     const answer = parse(ask(stringify([name, ...args])))
     if (answer.error !== undefined) throw new ScriptError(answer.error)
     return answer.value
+  }
+
+  const read = (at: EntryAt): ReadEntry => {
+    const [, id] = at
+    if (!hasOwn(ahead, id)) ahead = call('read', at)
+    return ahead[id]!
+  }
+  const edit = (at: EntryAt, command: EntryEdit): void => {
+    delete ahead[at[1]]
+    if (call('edit', at, command)) ahead = {}
   }
 
   /** A missing value is an empty text. */
@@ -51,13 +70,16 @@ export function scriptObjects(host: (text: string) => string) {
     }
 
     get citeKey() {
-      return call('citeKey', this.#at)
+      return read(this.#at).citeKey
     }
     get type() {
-      return call('type', this.#at)
+      return read(this.#at).type
     }
     field(name: unknown, inherit = false) {
-      return call('field', this.#at, text(name), !!inherit)
+      if (inherit) return call('field', this.#at, text(name), true)
+      const { texts } = read(this.#at)
+      const key = text(name).toLowerCase()
+      return hasOwn(texts, key) ? texts[key]! : ''
     }
     displayField(name: unknown, inherit = false) {
       return call('displayField', this.#at, text(name), !!inherit)
@@ -88,23 +110,23 @@ export function scriptObjects(host: (text: string) => string) {
     }
 
     setField(name: unknown, value?: unknown) {
-      call('edit', this.#at, { kind: 'setField', field: text(name), value: text(value) })
+      edit(this.#at, { kind: 'setField', field: text(name), value: text(value) })
       return this
     }
     removeField(name: unknown) {
-      call('edit', this.#at, { kind: 'removeField', field: text(name) })
+      edit(this.#at, { kind: 'removeField', field: text(name) })
       return this
     }
     setType(type: unknown) {
-      call('edit', this.#at, { kind: 'setType', entryType: text(type) })
+      edit(this.#at, { kind: 'setType', entryType: text(type) })
       return this
     }
     setCiteKey(citeKey: unknown) {
-      call('edit', this.#at, { kind: 'setCiteKey', citeKey: text(citeKey) })
+      edit(this.#at, { kind: 'setCiteKey', citeKey: text(citeKey) })
       return this
     }
     generateCiteKey() {
-      call('edit', this.#at, { kind: 'generateCiteKey' })
+      edit(this.#at, { kind: 'generateCiteKey' })
       return this.citeKey
     }
     attach(path: unknown) {
@@ -116,7 +138,7 @@ export function scriptObjects(host: (text: string) => string) {
       return this
     }
     delete() {
-      call('edit', this.#at, { kind: 'deleteEntry' })
+      edit(this.#at, { kind: 'deleteEntry' })
     }
   }
 
@@ -298,6 +320,7 @@ export function scriptObjects(host: (text: string) => string) {
     }
   }
   const end = (body: () => unknown): string => {
+    ahead = {} // The library may have changed since the last run.
     try {
       const value = body()
       let result: unknown

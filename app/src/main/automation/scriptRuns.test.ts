@@ -1,14 +1,15 @@
+import { once } from 'node:events'
 import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { createServer, type RequestListener, type ServerResponse } from 'node:http'
+import type { AddressInfo } from 'node:net'
 import { setImmediate } from 'node:timers/promises'
-import { Worker } from 'node:worker_threads'
-import { beforeEach, expect, test, vi } from 'vitest'
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import type { Settings } from '#core/shared/settings.ts'
 import { scriptedDesktop, type ScriptedDesktop } from '../../desktop/scripted.ts'
 import { start } from '../start.ts'
-import { runScript } from './scriptRuns.ts'
-import { syncFetch } from './syncFetch.ts'
+import { requestForScript } from './webRequest.ts'
 
 let folder: string
 let desktop: ScriptedDesktop
@@ -26,18 +27,16 @@ async function open(text: string, settings: Partial<Settings> = {}) {
   const shell = (await start(desktop))!
   await setImmediate()
   const documentId = shell.store.openDocumentIds()[0]!
-  return { ...shell, documentId, run: (code: string) => runScript(shell, documentId, code) }
+  return { ...shell, documentId, run: (code: string) => shell.scripts.run(documentId, code) }
 }
 
-/** A web server that answers in a thread of its own, for this one waits. */
-async function serve(answer: string) {
-  const worker = new Worker(
-    `const server = require('node:http').createServer((request, response) => { ${answer} })
-     server.listen(0, '127.0.0.1', () => require('node:worker_threads').parentPort.postMessage(server.address().port))`,
-    { eval: true },
-  )
-  const port = await new Promise<number>(resolve => worker.once('message', resolve))
-  return { address: `http://127.0.0.1:${port}`, end: () => worker.terminate() }
+async function serve(answer: RequestListener) {
+  const server = createServer(answer).listen(0, '127.0.0.1')
+  onTestFinished(() => {
+    server.close().closeAllConnections()
+  })
+  await once(server, 'listening')
+  return `http://127.0.0.1:${(server.address() as AddressInfo).port}`
 }
 
 const MANUAL = readFileSync(join(import.meta.dirname, '../../../../docs/help/10-scripts.md'), 'utf8')
@@ -45,12 +44,14 @@ const blocks = (language: string) =>
   [...MANUAL.matchAll(new RegExp(`\`\`\`${language}\n(.*?)\`\`\``, 'gs'))].map(b => b[1]!)
 
 test('every example of the manual runs and logs what it says', async () => {
-  const { address, end } = await serve(`response.setHeader('content-type', 'text/plain').writeHead(404).end('No.')`)
+  const address = await serve((_, response) => {
+    response.setHeader('content-type', 'text/plain').writeHead(404).end('No.')
+  })
   mkdirSync(join(folder, 'filed'))
   for (const example of blocks('js')) {
     const { run } = await open(blocks('bibtex')[0]!, { rezazuFolder: join(folder, 'filed') })
     if (example.includes('fetch(')) desktop.answers.push('Allow')
-    const { output, error } = run(example.replace(/https:\/\/[^/']+/, address))
+    const { output, error } = await run(example.replace(/https:\/\/[^/']+/, address))
     expect.soft(error, example).toBeUndefined()
     const said = [...example.matchAll(/\/\/ → (.*)/g)].map(([, text]) => text)
     expect
@@ -60,12 +61,11 @@ test('every example of the manual runs and logs what it says', async () => {
       )
       .toEqual(said)
   }
-  await end()
 })
 
 test('the manual names every member that scripts see', async () => {
   const { run } = await open('@misc{a}')
-  const { result } = run(`
+  const { result } = await run(`
     const doc = quireworks.activeDocument
     return [quireworks, doc, doc.entries()[0]].flatMap(each => [
       ...Object.keys(each),
@@ -109,6 +109,15 @@ test.each([
     'const other = quireworks.document("x"); return [other.count(), other.getById("y") ?? 0, other.name]',
     { error: { message: 'Unknown documentId: x' } },
   ],
+  ['doc.entries()[0].attach("")', { error: { message: '“” is no absolute path.' } }],
+  [
+    `doc.import('@misc{b, title = {B}, crossref = {a}}')
+     const [a, b] = ['a', 'b'].map(key => doc.get(key))
+     const before = [a.field('title'), b.field('TITLE'), b.field('Crossref'), b.field('None')]
+     a.setField('Title', 'New').setCiteKey('c')
+     return [...before, a.field('Title'), a.citeKey, b.field('Crossref')].join()`,
+    { result: 'Old,B,a,,New,c,c' },
+  ],
   ['return doc.export("rtf")', { error: { message: expect.stringContaining('rtf') } }],
   ['doc.entries()[0].autoFile()', { error: { message: 'No Rezazu folder is configured (set one in Preferences).' } }],
   [
@@ -120,7 +129,7 @@ test.each([
   const itemId = store.itemsOf(documentId)[0]!.id
   store.applyEdit({ documentId, command: { kind: 'setField', itemId, field: 'Annote', value: 'A {note}' } })
   const before = store.undoState(documentId)
-  const answer = run(`const doc = quireworks.activeDocument; ${code}`)
+  const answer = await run(`const doc = quireworks.activeDocument; ${code}`)
   expect(answer).toMatchObject(expected)
   expect('result' in answer).toBe('result' in expected)
   expect(store.undoState(documentId)).toEqual(answer.mutated ? { ...before, undoLabel: 'Run Script' } : before)
@@ -129,7 +138,7 @@ test.each([
 test('a script that is stopped in the middle of a transaction leaves one undo step, and nothing open', async () => {
   const { store, documentId, run } = await open('@misc{a, title = {Old}}')
   const { id } = store.itemsOf(documentId)[0]!
-  const { error, mutated } = run(`quireworks.onChange(() => 1)
+  const { error, mutated } = await run(`quireworks.onChange(() => 1)
     quireworks.activeDocument.transaction('Two', doc => { doc.entries()[0].setField('Title', 'New'); for (;;); })`)
   expect([error?.message, mutated]).toEqual(['The script was stopped after 10 s.', true])
   expect(store.undoState(documentId).undoLabel).toBe('Run Script')
@@ -140,13 +149,52 @@ test('a script that is stopped in the middle of a transaction leaves one undo st
   expect(store.fieldValue(documentId, id, 'Title')).toBe('Old')
 })
 
+/** Runs a script that stops half-way until it gets an answer. */
+async function runHalf() {
+  const asked = Promise.withResolvers<ServerResponse>()
+  const address = await serve((_, response) => asked.resolve(response))
+  const opened = await open('@misc{a, title = {Old}}')
+  const { store, documentId } = opened
+  const { id } = store.itemsOf(documentId)[0]!
+  desktop.answers.push('Allow')
+  const ran = opened.run(`const entry = quireworks.activeDocument.entries()[0].setField('Title', 'Half')
+    quireworks.fetch('${address}')
+    entry.setField('Title', 'Whole')`)
+  return { ...opened, ran, id, title: () => store.fieldValue(documentId, id, 'Title'), response: await asked.promise }
+}
+
+test('while a script runs, windows are answered, and what they change follows as a step of its own', async () => {
+  const { store, documentId, id, ran, title, response } = await runHalf()
+  const edited = edit(documentId, id, 'New')
+  const detail = await desktop.windows()[0]!.request('getItemDetail', { documentId, itemId: id })
+  expect(detail).toMatchObject({ previewHtml: expect.stringContaining('Half') })
+  response.end()
+  expect(await ran).toMatchObject({ mutated: true })
+  await edited
+  expect(title()).toBe('New')
+  store.undo(documentId)
+  expect(title()).toBe('Whole')
+  store.undo(documentId)
+  expect(title()).toBe('Old')
+})
+
+test('a library that closes stops its script, and keeps nothing half done', async () => {
+  const { id, ran, title, store, documentId } = await runHalf()
+  desktop.answers.push('Cancel')
+  expect(await desktop.windows()[0]!.tryClose()).toBe(false)
+  expect((await ran).error?.message).toBe('The script was stopped: its library was to be closed.')
+  expect(title()).toBe('Old')
+  await edit(documentId, id, 'New')
+  expect(store.undoState(documentId).undoLabel).toBe('Set Field')
+})
+
 test('change hooks follow the edits of windows, each as a step of its own that Undo takes back', async () => {
   const { store, documentId, run } = await open('@misc{a, title = {Old}}')
   const { id } = store.itemsOf(documentId)[0]!
   const window = desktop.windows()[0]!
   const told = () => window.notices.filter(({ name }) => name === 'documentChanged').length
   const title = () => store.fieldValue(documentId, id, 'Title')
-  run(`for (const letter of 'xy') quireworks.onChange(({ documentId }) => {
+  await run(`for (const letter of 'xy') quireworks.onChange(({ documentId }) => {
     const entry = quireworks.document(documentId).get('a')
     entry.setField('Title', entry.field('Title') + letter)
     throw new Error('Too late.')
@@ -159,7 +207,7 @@ test('change hooks follow the edits of windows, each as a step of its own that U
   desktop.choose('Edit', 'Undo Script hook')
   await vi.waitFor(() => expect(title()).toBe('Newx'))
 
-  run('')
+  await run('')
   await edit(documentId, id, 'Last')
   expect([title(), told()]).toEqual(['Last', 2]) // undo told it too
 })
@@ -167,11 +215,15 @@ test('change hooks follow the edits of windows, each as a step of its own that U
 test('a change hook that never ends is dropped', async () => {
   const { store, documentId, run } = await open('@misc{a, title = {Old}}')
   const { id } = store.itemsOf(documentId)[0]!
-  const log = vi.spyOn(console, 'error').mockReturnValue()
-  run('quireworks.onChange(() => { for (;;); })')
+  await run('quireworks.onChange(() => { for (;;); })')
+  desktop.answers.push('OK')
   await edit(documentId, id, 'New')
-  expect(log.mock.lastCall?.join()).toMatch(/library\.bib” has lost its change hooks.*after 2 s/)
-  log.mockRestore()
+  expect(desktop.boxes).toMatchObject([
+    {
+      message: 'A script no longer follows the changes of “library.bib”',
+      detail: 'The script was stopped after 2 s.',
+    },
+  ])
   const start = performance.now()
   await edit(documentId, id, 'Newer')
   expect(performance.now() - start).toBeLessThan(1000)
@@ -184,9 +236,9 @@ test('a script saves as the user does, and not onto the file of another window',
   writeFileSync(other, '@misc{b}')
   desktop.fire('openFile', other)
   const save = (path: string) => run(`quireworks.activeDocument.save(${JSON.stringify(path)})`)
-  expect(save(other).error?.message).toBe('“other.bib” is already open; choose a different file.')
+  expect((await save(other)).error?.message).toBe('“other.bib” is already open; choose a different file.')
   expect(readFileSync(other, 'utf8')).toBe('@misc{b}')
-  expect(save(join(folder, 'third.bib')).error).toBeUndefined()
+  expect((await save(join(folder, 'third.bib'))).error).toBeUndefined()
   expect(store.documentPath(documentId)).toBe(join(folder, 'third.bib'))
   expect(desktop.windows()[0]!.title).toBe('third.bib — Quireworks')
 })
@@ -197,7 +249,7 @@ test('changes in another library are steps there, and its window learns of them'
   desktop.fire('openFile', join(folder, 'other.bib'))
   const other = store.openDocumentIds()[1]!
   store.openText('@misc{draft}', '') // has no window
-  const { result, mutated } = run(`
+  const { result, mutated } = await run(`
     const [, other, ...more] = quireworks.documents()
     other.transaction('Both', () => { for (const name of ['Note', 'Year']) other.get('b').setField(name, 1) })
     return more.length`)
@@ -206,23 +258,22 @@ test('changes in another library are steps there, and its window learns of them'
   expect(desktop.windows()[1]!.notices.at(-1)).toEqual({ name: 'documentChanged', payload: { documentId: other } })
 })
 
-test('the network is asked for once in a run, and the box names the library', async () => {
+test('the network is asked for once in a run', async () => {
   const { run } = await open('@misc{a}')
-  const { address, end } = await serve(
-    `if (request.url !== '/never') response.end(request.url === '/long' ? 'x'.repeat(9e6) : request.method)`,
-  )
+  const address = await serve((request, response) => {
+    if (request.url !== '/never') response.end(request.url === '/long' ? 'x'.repeat(9e6) : request.method)
+  })
   const code = `const fetch = (...args) => { try { return quireworks.fetch(...args).text } catch (error) { return error.message } }
     return [fetch('${address}/a', { method: 'POST', body: 1 }), fetch('${address}/long'), fetch('nowhere')]`
   desktop.answers.push('Allow', 'Cancel')
-  expect(run(code).result).toEqual([
+  expect((await run(code)).result).toEqual([
     'POST',
     'fetch failed: response too large (> 8388608 bytes)',
     'fetch failed: Invalid URL',
   ])
-  expect(run(code).result).toEqual(Array(3).fill('Network access was denied.'))
-  expect(desktop.boxes.map(({ detail }) => detail)).toEqual(
-    Array(2).fill(expect.stringMatching(/\/a\..*library\.bib$/s)),
+  expect((await run(code)).result).toEqual(Array(3).fill('Network access was denied.'))
+  expect(desktop.boxes.map(({ detail }) => detail)).toEqual(Array(2).fill(expect.stringContaining(`${address}/a`)))
+  await expect(requestForScript(`${address}/never`, {}, 300)).rejects.toThrow(
+    `fetch timed out after 300ms: ${address}/never`,
   )
-  expect(() => syncFetch(`${address}/never`, {}, 300)).toThrow(`fetch timed out after 300ms: ${address}/never`)
-  await end()
 })

@@ -1,15 +1,15 @@
 // Runs of scripts, each one undo step, and the change hooks that they leave behind: functions that are called after every
-// later change of their document.
+// later change of their document. While a script works on a document, what users change there waits.
 
 import type { ScriptRunReply } from '#core/shared/contract.ts'
 import { afterChange } from '../changes.ts'
 import type { Handlers } from '../handlers.ts'
-import type { Shell } from '../shell.ts'
+import { ask, report, type Shell } from '../shell.ts'
 import { t } from '../texts.ts'
 import { MOST_SHOWN, Sandbox } from './sandbox.ts'
 import { scriptCalls } from './scriptCalls.ts'
 import type { ScriptEnd } from './scriptObjects.ts'
-import { syncFetch, type FetchOptions, type ScriptFetchReply } from './syncFetch.ts'
+import { requestForScript, type FetchOptions, type ScriptFetchReply } from './webRequest.ts'
 
 const RUN_LIMIT_MS = 10_000
 const HOOK_LIMIT_MS = 2000
@@ -37,7 +37,7 @@ export class ScriptRun {
   hooks: readonly number[] = []
   #lastHook = 0
   readonly #shell: Shell
-  /** The documents of the undo groups that the script has open, innermost last. */
+  /** The documents of the undo groups that are open, innermost last. */
   readonly #groups: string[] = []
   #mayFetch: boolean | undefined
   #printed = 0
@@ -50,17 +50,12 @@ export class ScriptRun {
   }
 
   /** Runs the script's code as one undo step. The windows of other documents are told what it changed there. */
-  step(label: string, body: () => ScriptEnd): ScriptEnd {
-    const { store } = this.#shell
+  async step(label: string, body: () => Promise<ScriptEnd>): Promise<ScriptEnd> {
     this.changed.clear()
     this.#printed = 0
-    const end = store.runInUndoGroup(this.documentId, label, () => {
-      try {
-        return body()
-      } finally {
-        while (this.#groups.length) this.endGroup() // the script was stopped in the middle of them
-      }
-    })
+    this.beginGroup(this.documentId, label)
+    const end = await body()
+    while (this.#groups.length) this.endGroup() // the script may have been stopped in the middle of some
     for (const documentId of this.changed) if (documentId !== this.documentId) afterChange(this.#shell, documentId)
     return end
   }
@@ -91,44 +86,149 @@ export class ScriptRun {
   }
 
   /** The user is asked before the first request. */
-  fetch(url: string, options: FetchOptions): ScriptFetchReply {
-    this.#mayFetch ??= this.sandbox.untimed(() => this.#askForNetwork(url))
+  async fetch(url: string, options: FetchOptions): Promise<ScriptFetchReply> {
+    this.#mayFetch ??= await this.sandbox.untimed(() => this.#askForNetwork(url))
     if (!this.#mayFetch) throw new Error('Network access was denied.')
-    return syncFetch(url, options, Math.min(FETCH_LIMIT_MS, this.sandbox.left))
+    return requestForScript(url, options, Math.min(FETCH_LIMIT_MS, this.sandbox.left))
   }
 
-  #askForNetwork(url: string): boolean {
-    const { desktop, store } = this.#shell
-    const answer = desktop.messageSync({
-      kind: 'warning',
+  async #askForNetwork(url: string): Promise<boolean> {
+    const answer = await ask(this.#shell, {
+      parent: this.#shell.windows.windowForDoc(this.documentId),
       message: t('script.networkTitle'),
-      // The box stands in a window of its own, beside those of all libraries.
-      detail: `${t('script.networkDetail', { url })}\n\n${store.documentPath(this.documentId)}`,
+      detail: t('script.networkDetail', { url }),
       buttons: [t('script.allow'), t('common.cancel')],
       default: 0,
       cancel: 1,
+      unasked: true,
     })
     return answer === 0
   }
 }
 
-/** By document: the last run on it, if that has left hooks. */
-const hooked = new Map<string, ScriptRun>()
+/** While one lasts, no other script works on the document, and changes of its windows wait. */
+interface Turn {
+  readonly over: Promise<void>
+  end(): void
+  /** The script that is being run. There is none while change hooks are called. */
+  run?: ScriptRun
+  /** What it has done so far is to be taken back. */
+  brokenOff?: true
+}
 
-/** Runs a script on a document. Whoever calls it tells the document's windows. */
-export function runScript(shell: Shell, documentId: string, code: string, filename = 'script.js'): ScriptRunResult {
-  clearDocumentHooks(documentId)
-  const isChanged = shell.store.watchText(documentId)
-  const run = new ScriptRun(shell, documentId)
-  const { result, error, stack } = run.step('Run Script', () => run.sandbox.run(code, filename, RUN_LIMIT_MS))
-  if (run.hooks.length && !run.sandbox.ended) hooked.set(documentId, run)
-  else run.sandbox.end()
-  const line = stack && errorLine(stack, filename)
-  return {
-    output: run.output.splice(0),
-    ...(result !== undefined && { result }),
-    ...(error !== undefined && { error: { message: error, ...(line && { line }) } }),
-    mutated: isChanged(),
+export class ScriptRuns {
+  readonly #shell: Shell
+  /** By document. */
+  readonly #turns = new Map<string, Turn>()
+  /** By document: the last run on it, if that has left hooks. */
+  readonly #hooked = new Map<string, ScriptRun>()
+
+  constructor(shell: Shell) {
+    this.#shell = shell
+    shell.desktop.on('beforeQuit', () => {
+      for (const documentId of this.#turns.keys()) void this.breakOff(documentId)
+    })
+  }
+
+  /** Waits until no script works on the document. */
+  async idle(documentId: string): Promise<void> {
+    for (let turn; (turn = this.#turns.get(documentId));) await turn.over
+  }
+
+  async #takeTurn(documentId: string): Promise<Turn> {
+    // After the last wait nothing may come between.
+    for (let turn; (turn = this.#turns.get(documentId));) await turn.over
+    const { promise: over, resolve } = Promise.withResolvers<void>()
+    const turn: Turn = {
+      over,
+      end: () => {
+        this.#turns.delete(documentId)
+        resolve()
+      },
+    }
+    this.#turns.set(documentId, turn)
+    return turn
+  }
+
+  /** Runs a script on a document. Whoever calls it tells the document's windows. */
+  async run(documentId: string, code: string, filename = 'script.js'): Promise<ScriptRunResult> {
+    const { store } = this.#shell
+    const turn = await this.#takeTurn(documentId)
+    try {
+      this.#dropHooks(documentId)
+      const isChanged = store.watchText(documentId)
+      const run = (turn.run = new ScriptRun(this.#shell, documentId))
+      const { result, error, stack } = await run.step('Run Script', () => run.sandbox.run(code, filename, RUN_LIMIT_MS))
+      if (turn.brokenOff && isChanged()) store.undo(documentId)
+      if (run.hooks.length && !run.sandbox.ended) this.#hooked.set(documentId, run)
+      else run.sandbox.end()
+      const line = stack && errorLine(stack, filename)
+      return {
+        output: run.output.splice(0),
+        ...(result !== undefined && { result }),
+        ...(error !== undefined && { error: { message: error, ...(line && { line }) } }),
+        mutated: isChanged(),
+      }
+    } finally {
+      turn.end()
+    }
+  }
+
+  /** Calls the document's change hooks, each as one undo step. Answers whether they have changed the document. */
+  async callHooks(documentId: string): Promise<boolean> {
+    if (!this.#hooked.has(documentId)) return false
+    const turn = await this.#takeTurn(documentId)
+    try {
+      const run = this.#hooked.get(documentId)
+      return run !== undefined && (await this.#callHooksOf(run))
+    } finally {
+      turn.end()
+    }
+  }
+
+  async #callHooksOf(run: ScriptRun): Promise<boolean> {
+    const { documentId, sandbox } = run
+    let changed = false
+    for (const hook of run.hooks) {
+      const { error = '' } = await run.step('Script hook', () => sandbox.callHook(hook, documentId, HOOK_LIMIT_MS))
+      run.output.length = 0
+      changed ||= run.changed.has(documentId)
+      if (!sandbox.ended) continue
+      if (this.#hooked.has(documentId)) this.#tellOfLostHooks(documentId, error) // else the library was closed
+      break
+    }
+    if (sandbox.ended || !run.hooks.length) this.#dropHooks(documentId)
+    return changed
+  }
+
+  #tellOfLostHooks(documentId: string, why: string): void {
+    const { store, windows } = this.#shell
+    report(this.#shell, 'warning', {
+      parent: windows.windowForDoc(documentId),
+      message: t('script.hooksLost', { name: store.summarize(documentId).displayName }),
+      detail: why,
+      unasked: true,
+    })
+  }
+
+  #dropHooks(documentId: string): void {
+    this.#hooked.get(documentId)?.sandbox.end()
+    this.#hooked.delete(documentId)
+  }
+
+  /** Stops a script that is being run on the document and takes back what it did, for the library is about to close. */
+  async breakOff(documentId: string): Promise<void> {
+    const turn = this.#turns.get(documentId)
+    if (!turn?.run) return
+    turn.brokenOff = true
+    turn.run.sandbox.end('The script was stopped: its library was to be closed.')
+    await turn.over
+  }
+
+  /** Ends all scripts of a document that is being closed. */
+  end(documentId: string): void {
+    this.#turns.get(documentId)?.run?.sandbox.end()
+    this.#dropHooks(documentId)
   }
 }
 
@@ -138,38 +238,16 @@ function errorLine(stack: string, filename: string): number | undefined {
   return line === undefined ? undefined : Number(line)
 }
 
-/** Calls the document's change hooks, each as one undo step. Answers whether they have changed the document. */
-export function fireDocumentChange({ store }: Shell, documentId: string): boolean {
-  const run = hooked.get(documentId)
-  if (!run) return false
-  let changed = false
-  for (const hook of run.hooks) {
-    const { error } = run.step('Script hook', () => run.sandbox.callHook(hook, documentId, HOOK_LIMIT_MS))
-    run.output.length = 0
-    changed ||= run.changed.has(documentId)
-    if (!run.sandbox.ended) continue
-    console.error(`[scripts] “${store.documentPath(documentId)}” has lost its change hooks. ${error}`)
-    break
-  }
-  if (run.sandbox.ended || !run.hooks.length) clearDocumentHooks(documentId)
-  return changed
-}
-
-export function clearDocumentHooks(documentId: string): void {
-  hooked.get(documentId)?.sandbox.end()
-  hooked.delete(documentId)
-}
-
-export function scriptRequests(shell: Shell) {
+export function scriptRequests({ scripts, store }: Shell) {
   return {
-    runScript({ documentId, code }): ScriptRunReply {
-      const { output, result, error, mutated } = runScript(shell, documentId, code)
+    async runScript({ documentId, code }): Promise<ScriptRunReply> {
+      const { output, result, error, mutated } = await scripts.run(documentId, code)
       const text = typeof result === 'string' ? result : JSON.stringify(result, null, 2)
       return {
         output,
         ...(text !== undefined && { result: text }),
         mutated,
-        dirty: shell.store.isDirty(documentId),
+        dirty: store.isDirty(documentId),
         ...(error && { error: error.message, ...(error.line && { errorLine: error.line }) }),
       }
     },
