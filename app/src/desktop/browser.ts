@@ -72,7 +72,7 @@ export class Browser implements Session {
   readonly #listener: Listener
   readonly #waiting = new Map<
     number,
-    { method: string; resolve: (result: unknown) => void; reject: (error: Error) => void }
+    { method: string; session?: string; resolve: (result: unknown) => void; reject: (error: Error) => void }
   >()
   #parts: Buffer[] = []
   #last = 0
@@ -107,7 +107,7 @@ export class Browser implements Session {
     // A longer message would end the browser.
     if (message.length > 100e6) return Promise.reject(new Error('The message is too long for the browser.'))
     const { promise, resolve, reject } = Promise.withResolvers<T>()
-    this.#waiting.set(this.#last, { method, resolve: resolve as (result: unknown) => void, reject })
+    this.#waiting.set(this.#last, { method, session: sessionId, resolve: resolve as (result: unknown) => void, reject })
     this.#out.write(`${message}\0`)
     return promise
   }
@@ -124,6 +124,15 @@ export class Browser implements Session {
     clearTimeout(late)
   }
 
+  /** The browser leaves unanswered what a page was asked that has gone. */
+  #drop(session: string) {
+    for (const [id, call] of this.#waiting) {
+      if (call.session !== session) continue
+      this.#waiting.delete(id)
+      call.reject(new Error(`${call.method}: the page has gone.`))
+    }
+  }
+
   #read(data: Buffer) {
     let start = 0
     for (let end = data.indexOf(0); end >= 0; end = data.indexOf(0, start)) {
@@ -136,7 +145,10 @@ export class Browser implements Session {
   }
 
   #receive({ id, method, params, sessionId, result, error }: Message) {
-    if (id === undefined) return this.#listener.event(method, params, sessionId)
+    if (id === undefined) {
+      if (method === 'Target.detachedFromTarget') this.#drop((params as { sessionId: string }).sessionId)
+      return this.#listener.event(method, params, sessionId)
+    }
     const call = this.#waiting.get(id)
     this.#waiting.delete(id)
     if (error) call?.reject(new Error(`${call.method}: ${error.message}`))

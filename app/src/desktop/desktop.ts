@@ -27,8 +27,6 @@ export interface Desktop {
 
   /** The index of the button pressed; closing the box is its cancel button. */
   message(box: MessageBox): Promise<number>
-  /** The same, and nothing else happens in the main process meanwhile. */
-  messageSync(box: MessageBox): number
   openDialog(o: {
     parent?: DesktopWindow | undefined
     title: string
@@ -44,8 +42,7 @@ export interface Desktop {
   }): Promise<string | undefined>
   setMenu(bar: MenuItem[]): void
 
-  /** Fails when only the plain text could be copied. */
-  copy(content: { text: string; rtf?: string }): Promise<void>
+  copy(content: RichText): Promise<void>
   /** For http, https and mailto only. */
   openUrl(url: string): Promise<void>
   /** Empty, or the error's text. `asText` opens a script to be changed where the system would run it. */
@@ -69,9 +66,13 @@ export interface AppEvents {
   beforeQuit: void
   willQuit: void
 }
-export interface WindowOptions {
+export interface Size {
   width: number
   height: number
+}
+export interface WindowOptions extends Size {
+  /** The user makes it no smaller. */
+  least?: Size
   title: string
   /** A page of the program, or one from a file (help, print), which cannot reach the main process. */
   page: { app: true; fragment?: string } | { file: string }
@@ -80,6 +81,8 @@ export interface DesktopWindow {
   readonly id: number
   readonly destroyed: boolean
   bringForward(): void
+  /** What is typed in the other window until this one has the keyboard, for 2 s at most, is meant for this one. */
+  takeKeysFrom(other: DesktopWindow): void
   setTitle(text: string): void
   setFile(path: string): void
   /** A notice waits until the page listens for its name. */
@@ -105,6 +108,12 @@ export interface MessageBox {
   cancel: number
   /** It comes by itself, perhaps while somebody types: for its first half second it takes no key. */
   unasked?: boolean
+}
+/** The same text for programs of every kind. */
+export interface RichText {
+  text: string
+  html: string
+  rtf: string
 }
 export interface Filter {
   name: string

@@ -19,7 +19,17 @@ export interface Drawn {
     filters: Filter[]
     texts?: Partial<DialogTexts>
   }): Promise<string | null>
+  /** From now on sets aside what is typed, for another window that is about to take the keyboard. */
+  setKeysAside(): void
+  /** Ends that, and answers the keys. */
+  keysAside(): KeyPress[]
+  /** Presses the keys as if they had been typed here first, once the page is ready for them. */
+  press(keys: KeyPress[]): void
+  /** Settles when the window has the keyboard. */
+  focused(): Promise<void>
 }
+
+export type KeyPress = Pick<KeyboardEvent, 'key' | 'code' | 'shiftKey'>
 
 export interface DrawnOptions {
   platform: string
@@ -54,8 +64,12 @@ export type DrawnMenuItem =
       text?: boolean
     }
 
-/** The questions that the drawn parts ask of the main process; a failure rejects with the error's text. */
+/** What the drawn parts ask of the main process, or tell it; a failure rejects with the error's text. */
 export interface Questions {
+  focus: [null, void]
+  resize: [null, void]
+  /** A link to somewhere else was clicked. */
+  link: [string, void]
   menu: [{ id: number }, void]
   /** Subfolders and files, hidden ones left out. */
   listFolder: [{ folder: string }, FolderListing]

@@ -146,6 +146,24 @@ test('keys that had to wait come one at a time, and what the browser would do on
   await expect.poll(() => page.locator('#field').inputValue()).toBe('de')
 })
 
+test('a held key waits once, and only commands wait for a window that the user has left', async () => {
+  const { keyboard } = page
+  await page.evaluate("document.documentElement.dataset.busy = ''")
+  await page.locator('#other').focus()
+  for (let times = 0; times < 5; times++) await keyboard.down('a')
+  await keyboard.up('a')
+  await page.evaluate('{ delete document.documentElement.dataset.busy; field.focus() }')
+  await expect.poll(() => page.locator('#field').inputValue()).toBe('a')
+
+  await page.evaluate("document.documentElement.dataset.busy = ''")
+  await page.locator('#other').focus()
+  for (const key of ['b', 'Delete', 'Control+s']) await keyboard.press(key)
+  await page.evaluate("{ dispatchEvent(new Event('blur')); field.focus() }")
+  await page.evaluate('delete document.documentElement.dataset.busy')
+  await expect.poll(() => chosen).toEqual([1])
+  expect(await page.locator('#field').inputValue()).toBe('a')
+})
+
 test('a box answers Enter with its default button and Escape with its cancel button, and holds the keyboard', async () => {
   await page.locator('#field').focus()
   const box = {

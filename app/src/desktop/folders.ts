@@ -7,7 +7,7 @@ import type { Place, Questions } from './drawing.ts'
 type Answers = { [K in keyof Questions]: (question: Questions[K][0]) => Promise<Questions[K][1]> }
 
 /** Answers the file dialogs of one run of the program; each starts in the folder that the last one showed. */
-export function folderAnswers(recentFiles: () => string[]): Omit<Answers, 'menu'> {
+export function folderAnswers(recentFiles: () => string[]): Omit<Answers, 'menu' | 'focus' | 'resize' | 'link'> {
   let last: string | undefined
 
   return {

@@ -5,7 +5,7 @@ import { setTimeout as sleep } from 'node:timers/promises'
 import { fileURLToPath } from 'node:url'
 import type { Page } from 'playwright-core'
 import { afterAll, beforeAll, beforeEach, describe, expect, it } from 'vitest'
-import { launchProgram, lookInto, startProgram, type Program } from '../../test/program.ts'
+import { launchProgram, startProgram, type Program } from '../../test/program.ts'
 import type { Port } from './port.ts'
 
 declare const desktop: Port
@@ -128,15 +128,6 @@ describe('one program', () => {
     await answered(button)
   })
 
-  it('stands still for a box in a window of its own', async () => {
-    const box = { kind: 'question', message: 'Use the network?', buttons: ['Yes', 'No'], default: 0, cancel: 1 }
-    await send('askNow', box)
-    const other = await lookInto(join(program.profile, 'box'))
-    const window = other.contexts()[0]!.pages()[0]!
-    await closes(window, window.getByRole('button', { name: 'Yes' }).click())
-    await answered(0)
-  })
-
   it('takes a new file name, blanks and umlauts included', async () => {
     const path = join(program.profile, 'Meine Bücher.bib')
     await send('save', { title: 'Save', defaultPath: path, filters: [{ name: 'BibTeX', extensions: ['bib'] }] })
@@ -164,9 +155,44 @@ describe('one program', () => {
     expect(await call('commit')).toEqual(['half a word'])
   })
 
-  it('copies text', async () => {
-    await call('copy', 'key2020')
-    expect(await page.evaluate(() => navigator.clipboard.readText())).toBe('key2020')
+  it('copies a text for word processors and for plain fields', async () => {
+    await call('copy', { text: 'In vivo', html: '<i>In</i> vivo', rtf: '{\\rtf1 {\\i In} vivo}' })
+    const copied = await page.evaluate(async () => {
+      const [item] = await navigator.clipboard.read()
+      return Promise.all(['text/plain', 'text/html'].map(async kind => (await item!.getType(kind)).text()))
+    })
+    expect(copied).toEqual(['In vivo', expect.stringMatching(/<i\b.*>In<\/i> vivo/)])
+  })
+
+  it('opens and closes the developer tools on one key', async () => {
+    const session = await program.browser.newBrowserCDPSession()
+    const tools = async () => {
+      const { targetInfos } = await session.send('Target.getTargets')
+      return targetInfos.filter(({ url }) => url.startsWith('devtools:')).length
+    }
+    for (const open of [1, 0, 1, 0]) {
+      await page.keyboard.press('F12')
+      await expect.poll(tools).toBe(open)
+    }
+  })
+
+  it('answers a question as cancelled when its window closes', async () => {
+    const window = await program.nextPage(() => call('open', 'Asking'))
+    await send('ask', { kind: 'question', message: 'Really?', buttons: ['Yes', 'No'], default: 0, cancel: 1 })
+    await window.getByRole('alertdialog').waitFor()
+    await closes(window, window.close({ runBeforeUnload: true }))
+    await answered(1)
+  })
+
+  it('gives a window that has become too small its least size', async () => {
+    const session = await page.context().newCDPSession(page)
+    const { windowId } = await session.send('Browser.getWindowForTarget')
+    const size = async () => {
+      const { bounds } = await session.send('Browser.getWindowForTarget')
+      return [bounds.width, bounds.height]
+    }
+    await session.send('Browser.setWindowBounds', { windowId, bounds: { width: 300, height: 500 } })
+    await expect.poll(size).toEqual([450, 500])
   })
 
   it('opens further windows; each keeps its port when it is loaded anew', async () => {

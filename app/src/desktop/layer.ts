@@ -1,9 +1,7 @@
 // The desktop over an installed browser: joins windows, menu, boxes and the system's own services.
-import { spawnSync } from 'node:child_process'
 import { accessSync, constants, mkdirSync } from 'node:fs'
-import { homedir, tmpdir } from 'node:os'
+import { tmpdir } from 'node:os'
 import { join, resolve } from 'node:path'
-import { fileURLToPath } from 'node:url'
 import { findBrowser, NO_BROWSER, snapFolder } from './browser.ts'
 import type { Desktop, DesktopWindow, MenuItem } from './desktop.ts'
 import type { DialogTexts, Drawn } from './drawing.ts'
@@ -16,6 +14,7 @@ import { pageScripts } from './scripts.ts'
 import { appSignals } from './signal.ts'
 import { Stage } from './stage.ts'
 import * as system from './system.ts'
+import { settingsFolder } from './userFolders.ts'
 
 export interface DesktopOptions {
   name: string
@@ -199,16 +198,6 @@ export function createDesktop(options: DesktopOptions): Desktop {
     handle: (operation, answer) => void operations.set(operation, answer),
 
     message: async box => (await ask('message', box)) ?? box.cancel,
-    messageSync(box) {
-      if (headless && !process.env.QUIREWORKS_TEST) return box.cancel // nobody could answer
-      const child = spawnSync(process.execPath, [fileURLToPath(new URL('box.ts', import.meta.url))], {
-        input: JSON.stringify({ options, box: { ...box, parent: undefined } }),
-        env: { ...process.env, QUIREWORKS_PROFILE: join(userData, 'box') },
-        stdio: ['pipe', 'pipe', 'inherit'],
-        encoding: 'utf8',
-      })
-      return child.status === 0 && child.stdout ? Number(child.stdout) : box.cancel
-    },
     openDialog: async wish => (await ask('openDialog', { ...wish, texts: options.texts?.() })) ?? [],
     saveDialog: async wish => (await ask('saveDialog', { ...wish, texts: options.texts?.() })) ?? undefined,
     setMenu(bar) {
@@ -217,12 +206,11 @@ export function createDesktop(options: DesktopOptions): Desktop {
       for (const window of stage.windows) window.showMenu()
     },
 
-    async copy({ text, rtf }) {
-      if (rtf !== undefined && (await system.copyRtf(rtf, text))) return
+    async copy(content) {
+      if (await system.copyRichText(content)) return
       const window = stage.byFocus.find(each => each.hasPort)
       if (!window) throw new Error('There is no window to copy from.')
-      await window.copy(text)
-      if (rtf !== undefined) throw new Error('Copied as plain text: no command for rich text (xclip) is installed.')
+      await window.copy(content.text, content.html)
     },
     openUrl: system.openUrl,
     openPath: system.openPath,
@@ -236,10 +224,4 @@ export function createDesktop(options: DesktopOptions): Desktop {
 function fail(message: string): never {
   console.error(message)
   process.exit(1)
-}
-
-function settingsFolder() {
-  if (platform === 'darwin') return join(homedir(), 'Library/Application Support')
-  if (platform === 'win32') return process.env.APPDATA ?? homedir()
-  return process.env.XDG_CONFIG_HOME || join(homedir(), '.config')
 }

@@ -62,7 +62,7 @@ const standardItems = (actions: MenuActions): Partial<Record<Role, Standard>> =>
   inspector: {
     label: 'Toggle Developer Tools',
     shortcut: mac ? 'Alt+Mod+I' : 'F12',
-    act: window => window?.inspect(),
+    act: window => void window?.toggleInspector().catch(() => {}),
   },
   minimize: { label: 'Minimize', shortcut: 'Mod+M', act: window => void window?.setState('minimized') },
   zoom: { label: 'Zoom', act: window => void window?.toggleState('maximized') },

@@ -1,5 +1,5 @@
 // The files opened last, newest first, kept in the profile folder.
-import { existsSync, readFileSync, writeFileSync } from 'node:fs'
+import { existsSync, readFileSync, renameSync, writeFileSync } from 'node:fs'
 import { join, resolve } from 'node:path'
 
 const MOST = 12
@@ -22,7 +22,16 @@ export function recentFiles(profile: string): RecentFiles {
       return []
     }
   }
-  const write = (paths: string[]) => writeFileSync(file, JSON.stringify(paths, null, 2))
+  const write = (paths: string[]) => {
+    try {
+      // A program that ends meanwhile leaves the old list or the new one.
+      writeFileSync(`${file}.new`, JSON.stringify(paths, null, 2))
+      renameSync(`${file}.new`, file)
+    } catch (error) {
+      // No reason not to open a file.
+      console.error(`The list of recent files could not be written: ${(error as Error).message}`)
+    }
+  }
   return {
     list: () => read().filter(existsSync),
     add(path) {

@@ -1,6 +1,6 @@
 // A desktop for tests, without a browser: it answers boxes and dialogs from what the test laid out, and keeps what
 // the program did. A box or dialog that no answer was laid out for fails the call.
-import type { AppEvents, Desktop, DesktopWindow, MenuItem, MessageBox, WindowOptions } from './desktop.ts'
+import type { AppEvents, Desktop, DesktopWindow, MenuItem, MessageBox, RichText, WindowOptions } from './desktop.ts'
 import { appSignals, Signal } from './signal.ts'
 
 export interface ScriptedWindow extends DesktopWindow {
@@ -32,7 +32,7 @@ export interface ScriptedDesktop extends Desktop {
   readonly opened: string[]
   readonly recent: string[]
   readonly menu: MenuItem[]
-  clipboard: { text: string; rtf?: string } | undefined
+  clipboard: RichText | undefined
   quitted: boolean
   windows(): ScriptedWindow[]
   focused(): ScriptedWindow | undefined
@@ -90,6 +90,7 @@ export function scriptedDesktop(given: Partial<Pick<Desktop, 'args' | 'paths' | 
       },
       onCommit() {},
       bringForward: () => window.focus(),
+      takeKeysFrom() {},
       setTitle: text => void (state.title = text),
       setFile: path => void (state.file = path),
       notify: (name, payload) => void window.notices.push({ name, payload: structuredClone(payload) }),
@@ -174,7 +175,6 @@ export function scriptedDesktop(given: Partial<Pick<Desktop, 'args' | 'paths' | 
     handle: (operation, answerTo) => void operations.set(operation, answerTo),
 
     message: async box => answer(box),
-    messageSync: answer,
     openDialog: async wish => pick(wish),
     saveDialog: async wish => pick(wish)[0],
     setMenu: bar => void desktop.menu.splice(0, Infinity, ...bar),

@@ -39,24 +39,6 @@ export function pageScripts(options: DrawnOptions): { page: string; drawn: strin
     globalThis.${REACH} = reach
     globalThis.drawn = ${sourceOf('page/drawn.ts', 'drawDesktop')}(port.call, ${JSON.stringify(options)})
     port.onNotice('menu', bar => drawn.setMenu(bar))
-    addEventListener('focus', () => void port.call('focus'))
-    addEventListener('beforeunload', event => event.preventDefault())
-    // A file or link dropped where the page takes none would open in a window of its own.
-    const refuseDrop = event => {
-      const [at] = event.composedPath()
-      const takesText = at.isContentEditable || ['input', 'textarea'].includes(at.localName)
-      if (event.defaultPrevented || (takesText && !event.dataTransfer.types.includes('Files'))) return
-      event.preventDefault()
-      event.dataTransfer.dropEffect = 'none'
-    }
-    // Added anew each time, it hears the event after all the page's own listeners.
-    addEventListener('dragover', () => addEventListener('dragover', refuseDrop, { once: true }), true)
-    for (const type of ['click', 'auxclick']) addEventListener(type, event => {
-      const link = event.composedPath().find(each => each.localName === 'a' && typeof each.href === 'string' && each.href)
-      if (!link || event.defaultPrevented || link.href.split('#')[0] === location.href.split('#')[0]) return
-      event.preventDefault()
-      void port.call('link', link.href)
-    })
   }`
   return { page, drawn }
 }

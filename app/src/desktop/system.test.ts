@@ -1,8 +1,10 @@
-import { chmodSync, existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { chmodSync, existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
+import { recentFiles } from './recent.ts'
 import { openPath, openUrl, registerScheme, secrets } from './system.ts'
+import { codeFolder } from './userFolders.ts'
 
 // Stand-ins for the system's commands, first on the search path; each notes its arguments.
 const folder = mkdtempSync(join(tmpdir(), 'system-'))
@@ -17,6 +19,7 @@ function command(name: string, body: string) {
 beforeAll(() => {
   process.env.PATH = `${folder}:${before.PATH}`
   process.env.XDG_DATA_HOME = join(folder, 'data')
+  process.env.XDG_CACHE_HOME = join(folder, 'cache')
   delete process.env.QUIREWORKS_PROFILE
   command('xdg-open', '')
   command('xdg-mime', '')
@@ -56,3 +59,25 @@ test.runIf(process.platform === 'linux')(
     expect(entry).toContain(`Exec=${process.execPath} ${process.argv[1]} %u\n`)
   },
 )
+
+test.runIf(process.platform === 'linux')('nobody else can lay compiled code where the program takes it from', () => {
+  const mask = process.umask(0)
+  const made = codeFolder('Test')
+  process.umask(mask)
+  expect(made.startsWith(join(folder, 'cache'))).toBe(true)
+  expect(statSync(made).mode & 0o777).toBe(0o700)
+})
+
+test('a list of recent files that cannot be written keeps no file from opening', () => {
+  const recent = recentFiles(folder)
+  const [first, second] = ['a.bib', 'b.bib'].map(name => join(folder, name)) as [string, string]
+  for (const path of [first, second, first]) {
+    writeFileSync(path, '')
+    recent.add(path)
+  }
+  expect(recent.list()).toEqual([first, second])
+  rmSync(join(folder, 'recent.json'))
+  mkdirSync(join(folder, 'recent.json'))
+  recent.add(second)
+  expect(recent.list()).toEqual([])
+})

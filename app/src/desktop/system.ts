@@ -7,7 +7,7 @@ import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { dirname, join, resolve } from 'node:path'
 import { pathToFileURL } from 'node:url'
-import type { Desktop } from './desktop.ts'
+import type { Desktop, RichText } from './desktop.ts'
 
 interface RunOptions {
   input?: string
@@ -92,10 +92,13 @@ export function reveal(path: string): void {
 
 // --------------------------------------------------------------- clipboard
 
-/** Puts rich text on the clipboard, where the system can with `text` beside it. False when it has no means to. */
-export async function copyRtf(rtf: string, text: string): Promise<boolean> {
+/**
+ * Puts a text on the clipboard, as RTF and plain. False where that fails, and on Linux: its commands offer one kind only,
+ * while a window offers HTML, which word processors there take.
+ */
+export async function copyRichText({ text, rtf }: RichText): Promise<boolean> {
   const hex = (of: string) => Buffer.from(of, 'utf8').toString('hex')
-  const copy = {
+  const commands: Partial<Record<NodeJS.Platform, () => Promise<string>>> = {
     darwin: () =>
       run('osascript', ['-'], {
         input: `set the clipboard to {«class RTF »:«data RTF ${hex(rtf)}», «class utf8»:«data utf8${hex(text)}»}`,
@@ -115,15 +118,12 @@ export async function copyRtf(rtf: string, text: string): Promise<boolean> {
           ),
         },
       ),
-    linux: () =>
-      process.env.WAYLAND_DISPLAY
-        ? run('wl-copy', ['--type', 'text/rtf'], { input: rtf, quiet: true })
-        : run('xclip', ['-selection', 'clipboard', '-t', 'text/rtf'], { input: rtf, quiet: true }),
-  }[process.platform as Desktop['platform']]
-  return copy().then(
+  }
+  const copied = commands[process.platform]?.().then(
     () => true,
     () => false,
   )
+  return copied ?? false
 }
 
 // ----------------------------------------------------------------- secrets

@@ -2,8 +2,8 @@
 import { setTimeout as sleep } from 'node:timers/promises'
 import type { Browser, Session } from './browser.ts'
 import { Channel, PageGone, SEND, type Context } from './channel.ts'
-import type { DesktopWindow, WindowOptions } from './desktop.ts'
-import type { Drawn, DrawnMenu } from './drawing.ts'
+import type { DesktopWindow, Size, WindowOptions } from './desktop.ts'
+import type { Drawn, DrawnMenu, KeyPress } from './drawing.ts'
 import { addressesOf, isSamePage, ORIGIN, type Asker } from './pages.ts'
 import { Signal } from './signal.ts'
 
@@ -59,7 +59,8 @@ export class LayerWindow implements DesktopWindow, Asker {
   readonly address: string
   /** The address at which another window opens this one. */
   readonly opening: string
-  readonly size: { width: number; height: number }
+  readonly size: Size
+  readonly #least: Size
   title: string
   destroyed = false
   /** Set once the layer itself closes the window: one that goes without was lost with its browser. */
@@ -83,6 +84,7 @@ export class LayerWindow implements DesktopWindow, Asker {
   #earlier = new Set<Promise<void>>() // calls made before the page began to unload
   #mayLeave = false
   #link = '' // where the page wants to go
+  #inspector?: string // the page with the developer tools
 
   constructor(layer: Surroundings, options: WindowSettings) {
     this.#layer = layer
@@ -90,12 +92,14 @@ export class LayerWindow implements DesktopWindow, Asker {
     this.address = address
     this.opening = opening
     this.size = { width: options.width, height: options.height }
+    this.#least = options.least ?? { width: 0, height: 0 }
     this.title = options.title
     this.#page = new Channel((operation, request) =>
       operation === 'focus' ? this.#pretendFocus(request as boolean) : layer.operation(operation, request, this),
     )
     this.#drawn = new Channel((question, request) => {
       if (question === 'focus') return this.gotFocus()
+      if (question === 'resize') return this.#keepLeastSize()
       if (question === 'link') return this.followLink(request as string)
       return layer.question(question, request)
     })
@@ -328,13 +332,23 @@ export class LayerWindow implements DesktopWindow, Asker {
 
   bringForward() {
     this.gotFocus()
-    void this.#drawn.opened.then(
-      async () => {
-        if ((await this.#state()) === 'minimized') await this.setState('normal')
-        await this.target?.session.send('Page.bringToFront')
-      },
-      () => {},
-    )
+    const show = async () => {
+      if ((await this.#bounds()).windowState === 'minimized') await this.setState('normal')
+      await this.target?.session.send('Page.bringToFront')
+    }
+    this.#drawn.opened.then(show).catch(() => {}) // it has closed meanwhile
+  }
+
+  takeKeysFrom(other: LayerWindow) {
+    if (other !== this) this.#takeKeys(other).catch(() => {}) // one of the two has gone
+  }
+
+  async #takeKeys(other: LayerWindow) {
+    await other.#drawn.evaluate('drawn.setKeysAside()')
+    const hasKeyboard = this.#drawn.opened.then(() => this.#drawn.evaluate('drawn.focused()'))
+    await Promise.race([hasKeyboard.catch(() => {}), this.#gone.promise, sleep(2000, undefined, { ref: false })])
+    const keys = await other.#drawn.evaluate<KeyPress[]>('drawn.keysAside()')
+    if (keys.length) await this.#drawn.evaluate(`drawn.press(${JSON.stringify(keys)})`)
   }
 
   async commitEdits() {
@@ -377,9 +391,16 @@ export class LayerWindow implements DesktopWindow, Asker {
     }
   }
 
-  /** Puts text on the clipboard, whichever program has the focus. */
-  copy(text: string) {
-    return this.#page.evaluate(`desktop.withFocus(() => navigator.clipboard.writeText(${JSON.stringify(text)}))`)
+  /** Puts a text on the clipboard, as HTML and plain, whichever program has the focus. */
+  copy(text: string, html: string) {
+    // Word processors would guess the encoding.
+    const kinds = { 'text/plain': text, 'text/html': `<meta charset="utf-8">${html}` }
+    const blobs = Object.entries(kinds).map(
+      ([type, content]) => `'${type}': new Blob([${JSON.stringify(content)}], { type: '${type}' })`,
+    )
+    return this.#page.evaluate(
+      `desktop.withFocus(() => navigator.clipboard.write([new ClipboardItem({ ${blobs.join()} })]))`,
+    )
   }
 
   async #pretendFocus(enabled: boolean) {
@@ -392,8 +413,20 @@ export class LayerWindow implements DesktopWindow, Asker {
     await this.target?.session.send('Page.reload').catch(() => {})
   }
 
-  inspect() {
-    this.target?.browser.send('Target.openDevTools', { targetId: this.target.id }).catch(() => {})
+  /** Opens the developer tools for the page, or closes them. */
+  async toggleInspector() {
+    const { browser, id } = this.target!
+    const open = this.#inspector
+    this.#inspector = undefined
+    try {
+      if (open) {
+        await browser.send('Target.closeTarget', { targetId: open })
+        return
+      }
+    } catch {
+      // The user has closed them.
+    }
+    this.#inspector = (await browser.send<{ targetId: string }>('Target.openDevTools', { targetId: id })).targetId
   }
 
   /** Presses keys in the page as the user would; `commands` edit the focused text. */
@@ -401,17 +434,22 @@ export class LayerWindow implements DesktopWindow, Asker {
     this.target?.session.send('Input.dispatchKeyEvent', { type: 'rawKeyDown', ...key }).catch(() => {})
   }
 
-  async #state() {
+  async #bounds() {
     const { browser, id } = this.target!
-    const { bounds } = await browser.send<{ bounds: { windowState: string } }>('Browser.getWindowForTarget', {
-      targetId: id,
-    })
-    return bounds.windowState
+    type Bounds = Size & { windowState: string }
+    return (await browser.send<{ bounds: Bounds }>('Browser.getWindowForTarget', { targetId: id })).bounds
+  }
+
+  /** The browser knows no least size, so a window that has become too small grows again. */
+  async #keepLeastSize() {
+    const { width, height, windowState } = await this.#bounds()
+    const least = { width: Math.max(width, this.#least.width), height: Math.max(height, this.#least.height) }
+    if (windowState === 'normal' && (least.width > width || least.height > height)) await this.setBounds(least)
   }
 
   /** Sets the state, or leaves it when the window is in it already. */
   async toggleState(state: 'fullscreen' | 'maximized') {
-    await this.setState((await this.#state()) === state ? 'normal' : state)
+    await this.setState((await this.#bounds()).windowState === state ? 'normal' : state)
   }
 
   async setState(windowState: 'normal' | 'minimized' | 'maximized' | 'fullscreen') {

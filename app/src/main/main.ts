@@ -3,8 +3,9 @@
 import { readFileSync } from 'node:fs'
 import { enableCompileCache } from 'node:module'
 import { fileURLToPath } from 'node:url'
+import { codeFolder } from '../desktop/userFolders.ts'
 
-enableCompileCache()
+enableCompileCache(codeFolder('Quireworks'))
 const { createDesktop } = await import('../desktop/layer.ts')
 const { contentRules } = await import('./render/contentRules.ts')
 const { t } = await import('./texts.ts')
@@ -12,6 +13,9 @@ const { start } = await import('./start.ts')
 
 const folder = (path: string) => fileURLToPath(new URL(`../../../${path}`, import.meta.url))
 const text = (path: string) => readFileSync(folder(path), 'utf8')
+
+/** The menu's dots say that a dialog follows. */
+const withoutDots = (label: string) => label.replace(/…$/, '')
 
 const { version } = JSON.parse(text('package.json')) as { version: string }
 // The menus, boxes and the file dialog look like the pages.
@@ -28,6 +32,8 @@ await start(
     styles,
     icon: text('app/src/renderer/icon.svg'),
     texts: () => ({
+      open: withoutDots(t('menu.file.open')),
+      choose: withoutDots(t('prefs.choose')),
       save: t('common.save'),
       cancel: t('common.cancel'),
       close: t('common.close'),
@@ -35,7 +41,8 @@ await start(
       newFolder: t('sidebar.newFolderName'),
       fileName: t('prefs.fileName'),
       fileType: t('column.type'),
-      replace: t('fr.replace'),
+      exists: t('dialog.fileExists'),
+      replace: t('dialog.replaceFile'),
     }),
   }),
 )

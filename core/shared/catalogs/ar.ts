@@ -29,6 +29,8 @@ export const ar: Catalog = {
   'dialog.saveBeforeClose': 'هل تريد حفظ التغييرات على “{name}” قبل الإغلاق؟',
   'dialog.changesLost': 'ستفقد تغييراتك إن لم تحفظها.',
   'dialog.couldNotSave': 'تعذّر حفظ المستند',
+  'dialog.fileExists': 'الملف “{name}” موجود بالفعل. هل تريد استبداله؟',
+  'dialog.replaceFile': 'استبدال',
   'dialog.couldNotOpen': 'تعذّر فتح {path}',
   'dialog.couldNotCreate': 'تعذّر إنشاء قائمة المراجع',
   'dialog.couldNotExport': 'تعذّر تصدير المستند',

@@ -30,6 +30,8 @@ export const bn: Catalog = {
   'dialog.saveBeforeClose': 'বন্ধ করার আগে “{name}”-এ করা পরিবর্তনগুলি সংরক্ষণ করবেন?',
   'dialog.changesLost': 'সংরক্ষণ না করলে আপনার পরিবর্তনগুলি হারিয়ে যাবে।',
   'dialog.couldNotSave': 'নথিটি সংরক্ষণ করা যায়নি',
+  'dialog.fileExists': '“{name}” আগে থেকেই আছে। এটি প্রতিস্থাপন করবেন?',
+  'dialog.replaceFile': 'প্রতিস্থাপন করুন',
   'dialog.couldNotOpen': '{path} খোলা যায়নি',
   'dialog.couldNotCreate': 'গ্রন্থপঞ্জি তৈরি করা যায়নি',
   'dialog.couldNotExport': 'নথিটি রপ্তানি করা যায়নি',

@@ -7,6 +7,7 @@ const KEYS = Object.keys(en) as Key[]
 
 const QUOTED: Key[] = [
   'dialog.saveBeforeClose',
+  'dialog.fileExists',
   'dialog.assistantRun',
   'sidebar.editConditions',
   'sidebar.exportFolder',

@@ -30,6 +30,8 @@ export const cs: Catalog = {
   'dialog.saveBeforeClose': 'Uložit změny v „{name}“ před zavřením?',
   'dialog.changesLost': 'Pokud změny neuložíte, budou ztraceny.',
   'dialog.couldNotSave': 'Dokument se nepodařilo uložit',
+  'dialog.fileExists': 'Soubor „{name}“ už existuje. Chcete ho nahradit?',
+  'dialog.replaceFile': 'Nahradit',
   'dialog.couldNotOpen': 'Nepodařilo se otevřít {path}',
   'dialog.couldNotCreate': 'Bibliografii se nepodařilo vytvořit',
   'dialog.couldNotExport': 'Dokument se nepodařilo exportovat',

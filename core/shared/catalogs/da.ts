@@ -30,6 +30,8 @@ export const da: Catalog = {
   'dialog.saveBeforeClose': 'Vil du gemme ændringerne i “{name}”, før du lukker?',
   'dialog.changesLost': 'Dine ændringer går tabt, hvis du ikke gemmer dem.',
   'dialog.couldNotSave': 'Dokumentet kunne ikke gemmes',
+  'dialog.fileExists': '“{name}” findes allerede. Vil du erstatte filen?',
+  'dialog.replaceFile': 'Erstat',
   'dialog.couldNotOpen': '{path} kunne ikke åbnes',
   'dialog.couldNotCreate': 'Bibliografien kunne ikke oprettes',
   'dialog.couldNotExport': 'Dokumentet kunne ikke eksporteres',

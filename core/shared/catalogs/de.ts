@@ -30,6 +30,8 @@ export const de: Catalog = {
   'dialog.saveBeforeClose': 'Änderungen an „{name}“ vor dem Schließen sichern?',
   'dialog.changesLost': 'Ihre Änderungen gehen verloren, wenn Sie sie nicht sichern.',
   'dialog.couldNotSave': 'Das Dokument konnte nicht gesichert werden',
+  'dialog.fileExists': '„{name}“ ist bereits vorhanden. Möchten Sie die Datei ersetzen?',
+  'dialog.replaceFile': 'Ersetzen',
   'dialog.couldNotOpen': '{path} konnte nicht geöffnet werden',
   'dialog.couldNotCreate': 'Die Bibliografie konnte nicht angelegt werden',
   'dialog.couldNotExport': 'Das Dokument konnte nicht exportiert werden',

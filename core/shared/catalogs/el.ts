@@ -29,6 +29,8 @@ export const el: Catalog = {
   'dialog.saveBeforeClose': 'Αποθήκευση αλλαγών στο «{name}» πριν το κλείσιμο;',
   'dialog.changesLost': 'Οι αλλαγές σας θα χαθούν αν δεν τις αποθηκεύσετε.',
   'dialog.couldNotSave': 'Δεν ήταν δυνατή η αποθήκευση του εγγράφου',
+  'dialog.fileExists': 'Το «{name}» υπάρχει ήδη. Θέλετε να το αντικαταστήσετε;',
+  'dialog.replaceFile': 'Αντικατάσταση',
   'dialog.couldNotOpen': 'Δεν ήταν δυνατό το άνοιγμα του {path}',
   'dialog.couldNotCreate': 'Δεν ήταν δυνατή η δημιουργία της βιβλιογραφίας',
   'dialog.couldNotExport': 'Δεν ήταν δυνατή η εξαγωγή του εγγράφου',

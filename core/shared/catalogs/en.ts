@@ -27,6 +27,8 @@ export const en = {
   'dialog.saveBeforeClose': 'Save changes to “{name}” before closing?',
   'dialog.changesLost': 'Your changes will be lost if you don’t save them.',
   'dialog.couldNotSave': 'Could not save the document',
+  'dialog.fileExists': '“{name}” already exists. Do you want to replace it?',
+  'dialog.replaceFile': 'Replace',
   'dialog.couldNotOpen': 'Could not open {path}',
   'dialog.couldNotCreate': 'Could not create the bibliography',
   'dialog.couldNotExport': 'Could not export the document',

@@ -18,6 +18,10 @@ export const englishOnly = {
     'These characters have no representation in {encoding}:  {chars}\n\nConvert the file to UTF-8 to keep them, or save anyway to replace them with “?”.',
   'save.convertUtf8': 'Convert to UTF-8',
   'save.saveAnyway': 'Save Anyway',
+  'save.doubtTitle': 'Are these words right?',
+  'save.doubtDetail':
+    '“{name}” doesn’t say which text encoding it is in. As it was read, it has these words:\n\n{words}\n\nIf they look wrong, cancel and choose another encoding in File > Text Encoding. Once saved, wrong letters can’t be brought back.',
+  'save.wordsAreRight': 'Save, They Are Right',
   'save.conflictTitle': 'This file has changed on disk',
   'save.conflictDetail':
     '“{name}” was modified outside the app since you opened it. Overwriting replaces those external changes with your in-app version; reloading discards your unsaved edits and shows the version on disk.',
@@ -42,13 +46,19 @@ export const englishOnly = {
   'script.failed': '“{name}” failed',
   'script.ran': 'Ran “{name}”',
   'script.allow': 'Allow',
+  'script.hooksLost': 'A script no longer follows the changes of “{name}”',
   'script.networkTitle': 'Allow network access?',
   'script.networkDetail':
     'This script is making a network request to {url}. A script can read your whole library, so only allow this for scripts you trust.',
 
   'window.texPreview': 'LaTeX Preview',
+  'window.partFailed': 'This part of the window can’t be shown.',
+  'window.loadAgain': 'Load the Window Again',
 
   'texPreview.failed': 'LaTeX preview failed',
+
+  'citation.failed': 'The citation could not be made: {reason}',
+  'citation.nothingToCite': 'There is nothing to cite yet: the entry has no author, title or year.',
 
   'dialog.allow': 'Allow',
   'dialog.autoFile': 'AutoFile',
@@ -147,6 +157,7 @@ export const englishOnly = {
 
   'index.title': 'Indexing PDFs',
   'index.progress': '{done} of {total}',
+  'index.failed': 'The text of PDFs can’t be searched: {error}',
   'index.hint': 'Building full-text search — you can keep working.',
 
   'oa.title': 'Find Open-Access PDFs',

@@ -30,6 +30,8 @@ export const es: Catalog = {
   'dialog.saveBeforeClose': '¿Guardar los cambios de «{name}» antes de cerrar?',
   'dialog.changesLost': 'Si no los guarda, los cambios se perderán.',
   'dialog.couldNotSave': 'No se pudo guardar el documento',
+  'dialog.fileExists': '«{name}» ya existe. ¿Quiere reemplazarlo?',
+  'dialog.replaceFile': 'Reemplazar',
   'dialog.couldNotOpen': 'No se pudo abrir {path}',
   'dialog.couldNotCreate': 'No se pudo crear la bibliografía',
   'dialog.couldNotExport': 'No se pudo exportar el documento',

@@ -30,6 +30,8 @@ export const fa: Catalog = {
   'dialog.saveBeforeClose': 'تغییرات «{name}» پیش از بستن ذخیره شود؟',
   'dialog.changesLost': 'اگر تغییرات را ذخیره نکنید، از دست می\u200cروند.',
   'dialog.couldNotSave': 'ذخیرهٔ سند ممکن نشد',
+  'dialog.fileExists': '«{name}» از پیش وجود دارد. جایگزین شود؟',
+  'dialog.replaceFile': 'جایگزینی',
   'dialog.couldNotOpen': 'باز کردن {path} ممکن نشد',
   'dialog.couldNotCreate': 'ایجاد کتاب\u200cشناسی ممکن نشد',
   'dialog.couldNotExport': 'برون\u200cبری سند ممکن نشد',

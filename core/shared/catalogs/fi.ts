@@ -30,6 +30,8 @@ export const fi: Catalog = {
   'dialog.saveBeforeClose': 'Tallennetaanko muutokset kohteeseen ”{name}” ennen sulkemista?',
   'dialog.changesLost': 'Muutoksesi menetetään, jos et tallenna niitä.',
   'dialog.couldNotSave': 'Asiakirjaa ei voitu tallentaa',
+  'dialog.fileExists': '”{name}” on jo olemassa. Haluatko korvata sen?',
+  'dialog.replaceFile': 'Korvaa',
   'dialog.couldNotOpen': 'Kohdetta {path} ei voitu avata',
   'dialog.couldNotCreate': 'Kirjallisuusluetteloa ei voitu luoda',
   'dialog.couldNotExport': 'Asiakirjaa ei voitu viedä',

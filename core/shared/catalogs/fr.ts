@@ -30,6 +30,8 @@ export const fr: Catalog = {
   'dialog.saveBeforeClose': 'Enregistrer les modifications de « {name} » avant de fermer ?',
   'dialog.changesLost': 'Vos modifications seront perdues si vous ne les enregistrez pas.',
   'dialog.couldNotSave': 'Impossible d’enregistrer le document',
+  'dialog.fileExists': '« {name} » existe déjà. Voulez-vous le remplacer ?',
+  'dialog.replaceFile': 'Remplacer',
   'dialog.couldNotOpen': 'Impossible d’ouvrir {path}',
   'dialog.couldNotCreate': 'Impossible de créer la bibliographie',
   'dialog.couldNotExport': 'Impossible d’exporter le document',

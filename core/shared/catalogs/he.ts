@@ -29,6 +29,8 @@ export const he: Catalog = {
   'dialog.saveBeforeClose': 'לשמור את השינויים ב„{name}” לפני הסגירה?',
   'dialog.changesLost': 'השינויים שלך יאבדו אם לא תשמור אותם.',
   'dialog.couldNotSave': 'לא ניתן היה לשמור את המסמך',
+  'dialog.fileExists': '„{name}” כבר קיים. להחליף אותו?',
+  'dialog.replaceFile': 'החלף',
   'dialog.couldNotOpen': 'לא ניתן היה לפתוח את {path}',
   'dialog.couldNotCreate': 'לא ניתן היה ליצור את הביבליוגרפיה',
   'dialog.couldNotExport': 'לא ניתן היה לייצא את המסמך',

@@ -29,6 +29,8 @@ export const hi: Catalog = {
   'dialog.saveBeforeClose': 'बंद करने से पहले “{name}” में किए गए परिवर्तन सहेजें?',
   'dialog.changesLost': 'यदि आप अपने परिवर्तन नहीं सहेजते, तो वे खो जाएँगे।',
   'dialog.couldNotSave': 'दस्तावेज़ सहेजा नहीं जा सका',
+  'dialog.fileExists': '“{name}” पहले से मौजूद है। क्या आप इसे बदलना चाहते हैं?',
+  'dialog.replaceFile': 'बदलें',
   'dialog.couldNotOpen': '{path} नहीं खोला जा सका',
   'dialog.couldNotCreate': 'ग्रंथसूची नहीं बनाई जा सकी',
   'dialog.couldNotExport': 'दस्तावेज़ निर्यात नहीं किया जा सका',

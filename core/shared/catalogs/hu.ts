@@ -30,6 +30,8 @@ export const hu: Catalog = {
   'dialog.saveBeforeClose': 'Menti a(z) „{name}” módosításait bezárás előtt?',
   'dialog.changesLost': 'A módosítások elvesznek, ha nem menti őket.',
   'dialog.couldNotSave': 'A dokumentumot nem sikerült menteni',
+  'dialog.fileExists': 'A(z) „{name}” már létezik. Lecseréli?',
+  'dialog.replaceFile': 'Csere',
   'dialog.couldNotOpen': 'A(z) {path} nem nyitható meg',
   'dialog.couldNotCreate': 'A bibliográfiát nem sikerült létrehozni',
   'dialog.couldNotExport': 'A dokumentumot nem sikerült exportálni',

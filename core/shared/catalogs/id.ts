@@ -30,6 +30,8 @@ export const id: Catalog = {
   'dialog.saveBeforeClose': 'Simpan perubahan pada “{name}” sebelum menutup?',
   'dialog.changesLost': 'Perubahan Anda akan hilang jika tidak disimpan.',
   'dialog.couldNotSave': 'Tidak dapat menyimpan dokumen',
+  'dialog.fileExists': '“{name}” sudah ada. Ingin menggantinya?',
+  'dialog.replaceFile': 'Ganti',
   'dialog.couldNotOpen': 'Tidak dapat membuka {path}',
   'dialog.couldNotCreate': 'Tidak dapat membuat bibliografi',
   'dialog.couldNotExport': 'Tidak dapat mengekspor dokumen',

@@ -30,6 +30,8 @@ export const it: Catalog = {
   'dialog.saveBeforeClose': 'Salvare le modifiche a “{name}” prima di chiudere?',
   'dialog.changesLost': 'Se non le salvi, le modifiche andranno perse.',
   'dialog.couldNotSave': 'Impossibile salvare il documento',
+  'dialog.fileExists': '“{name}” esiste già. Vuoi sostituirlo?',
+  'dialog.replaceFile': 'Sostituisci',
   'dialog.couldNotOpen': 'Impossibile aprire {path}',
   'dialog.couldNotCreate': 'Impossibile creare la bibliografia',
   'dialog.couldNotExport': 'Impossibile esportare il documento',

@@ -30,6 +30,8 @@ export const ja: Catalog = {
   'dialog.saveBeforeClose': '閉じる前に「{name}」の変更を保存しますか？',
   'dialog.changesLost': '保存しないと、変更は失われます。',
   'dialog.couldNotSave': '書類を保存できませんでした',
+  'dialog.fileExists': '「{name}」はすでに存在します。置き換えますか？',
+  'dialog.replaceFile': '置き換える',
   'dialog.couldNotOpen': '{path} を開けませんでした',
   'dialog.couldNotCreate': '文献目録を作成できませんでした',
   'dialog.couldNotExport': '書類を書き出せませんでした',

@@ -29,6 +29,8 @@ export const ko: Catalog = {
   'dialog.saveBeforeClose': '닫기 전에 “{name}”의 변경 사항을 저장하시겠습니까?',
   'dialog.changesLost': '저장하지 않으면 변경 사항이 사라집니다.',
   'dialog.couldNotSave': '문서를 저장할 수 없습니다',
+  'dialog.fileExists': '“{name}”이(가) 이미 있습니다. 바꾸시겠습니까?',
+  'dialog.replaceFile': '바꾸기',
   'dialog.couldNotOpen': '{path}을(를) 열 수 없습니다',
   'dialog.couldNotCreate': '참고문헌 목록을 만들 수 없습니다',
   'dialog.couldNotExport': '문서를 내보낼 수 없습니다',

@@ -29,6 +29,8 @@ export const nl: Catalog = {
   'dialog.saveBeforeClose': 'Wijzigingen in “{name}” bewaren voordat u sluit?',
   'dialog.changesLost': 'Uw wijzigingen gaan verloren als u ze niet bewaart.',
   'dialog.couldNotSave': 'Het document kon niet worden bewaard',
+  'dialog.fileExists': '“{name}” bestaat al. Wilt u het bestand vervangen?',
+  'dialog.replaceFile': 'Vervangen',
   'dialog.couldNotOpen': '{path} kon niet worden geopend',
   'dialog.couldNotCreate': 'De bibliografie kon niet worden aangemaakt',
   'dialog.couldNotExport': 'Het document kon niet worden geëxporteerd',

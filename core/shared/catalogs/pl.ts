@@ -30,6 +30,8 @@ export const pl: Catalog = {
   'dialog.saveBeforeClose': 'Zapisać zmiany w „{name}” przed zamknięciem?',
   'dialog.changesLost': 'Twoje zmiany zostaną utracone, jeśli ich nie zapiszesz.',
   'dialog.couldNotSave': 'Nie można zapisać dokumentu',
+  'dialog.fileExists': '„{name}” już istnieje. Czy chcesz zastąpić ten plik?',
+  'dialog.replaceFile': 'Zastąp',
   'dialog.couldNotOpen': 'Nie można otworzyć {path}',
   'dialog.couldNotCreate': 'Nie można utworzyć bibliografii',
   'dialog.couldNotExport': 'Nie można wyeksportować dokumentu',

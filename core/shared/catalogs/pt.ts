@@ -30,6 +30,8 @@ export const pt: Catalog = {
   'dialog.saveBeforeClose': 'Salvar as alterações em “{name}” antes de fechar?',
   'dialog.changesLost': 'Se você não salvar, as alterações serão perdidas.',
   'dialog.couldNotSave': 'Não foi possível salvar o documento',
+  'dialog.fileExists': '“{name}” já existe. Deseja substituí-lo?',
+  'dialog.replaceFile': 'Substituir',
   'dialog.couldNotOpen': 'Não foi possível abrir {path}',
   'dialog.couldNotCreate': 'Não foi possível criar a bibliografia',
   'dialog.couldNotExport': 'Não foi possível exportar o documento',

@@ -30,6 +30,8 @@ export const ro: Catalog = {
   'dialog.saveBeforeClose': 'Salvați modificările în „{name}” înainte de închidere?',
   'dialog.changesLost': 'Modificările vor fi pierdute dacă nu le salvați.',
   'dialog.couldNotSave': 'Documentul nu a putut fi salvat',
+  'dialog.fileExists': '„{name}” există deja. Doriți să îl înlocuiți?',
+  'dialog.replaceFile': 'Înlocuiește',
   'dialog.couldNotOpen': 'Nu s-a putut deschide {path}',
   'dialog.couldNotCreate': 'Bibliografia nu a putut fi creată',
   'dialog.couldNotExport': 'Documentul nu a putut fi exportat',

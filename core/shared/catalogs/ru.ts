@@ -30,6 +30,8 @@ export const ru: Catalog = {
   'dialog.saveBeforeClose': 'Сохранить изменения в «{name}» перед закрытием?',
   'dialog.changesLost': 'Внесённые изменения будут потеряны, если их не сохранить.',
   'dialog.couldNotSave': 'Не удалось сохранить документ',
+  'dialog.fileExists': 'Файл «{name}» уже существует. Заменить его?',
+  'dialog.replaceFile': 'Заменить',
   'dialog.couldNotOpen': 'Не удалось открыть {path}',
   'dialog.couldNotCreate': 'Не удалось создать библиографию',
   'dialog.couldNotExport': 'Не удалось экспортировать документ',

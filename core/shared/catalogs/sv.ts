@@ -29,6 +29,8 @@ export const sv: Catalog = {
   'dialog.saveBeforeClose': 'Vill du spara ändringarna i ”{name}” innan du stänger?',
   'dialog.changesLost': 'Dina ändringar går förlorade om du inte sparar dem.',
   'dialog.couldNotSave': 'Det gick inte att spara dokumentet',
+  'dialog.fileExists': '”{name}” finns redan. Vill du ersätta filen?',
+  'dialog.replaceFile': 'Ersätt',
   'dialog.couldNotOpen': 'Det gick inte att öppna {path}',
   'dialog.couldNotCreate': 'Det gick inte att skapa bibliografin',
   'dialog.couldNotExport': 'Det gick inte att exportera dokumentet',

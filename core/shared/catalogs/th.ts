@@ -29,6 +29,8 @@ export const th: Catalog = {
   'dialog.saveBeforeClose': 'บันทึกการเปลี่ยนแปลงของ “{name}” ก่อนปิดหรือไม่',
   'dialog.changesLost': 'การเปลี่ยนแปลงของคุณจะหายไปหากคุณไม่บันทึก',
   'dialog.couldNotSave': 'ไม่สามารถบันทึกเอกสารได้',
+  'dialog.fileExists': 'มี “{name}” อยู่แล้ว คุณต้องการแทนที่หรือไม่',
+  'dialog.replaceFile': 'แทนที่',
   'dialog.couldNotOpen': 'ไม่สามารถเปิด {path} ได้',
   'dialog.couldNotCreate': 'ไม่สามารถสร้างบรรณานุกรมได้',
   'dialog.couldNotExport': 'ไม่สามารถส่งออกเอกสารได้',

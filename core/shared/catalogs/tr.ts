@@ -29,6 +29,8 @@ export const tr: Catalog = {
   'dialog.saveBeforeClose': 'Kapatmadan önce “{name}” belgesindeki değişiklikler kaydedilsin mi?',
   'dialog.changesLost': 'Kaydetmezseniz değişiklikleriniz kaybolur.',
   'dialog.couldNotSave': 'Belge kaydedilemedi',
+  'dialog.fileExists': '“{name}” zaten var. Değiştirilsin mi?',
+  'dialog.replaceFile': 'Değiştir',
   'dialog.couldNotOpen': '{path} açılamadı',
   'dialog.couldNotCreate': 'Kaynakça oluşturulamadı',
   'dialog.couldNotExport': 'Belge dışa aktarılamadı',

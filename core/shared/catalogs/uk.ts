@@ -30,6 +30,8 @@ export const uk: Catalog = {
   'dialog.saveBeforeClose': 'Зберегти зміни в «{name}» перед закриттям?',
   'dialog.changesLost': 'Якщо не зберегти зміни, їх буде втрачено.',
   'dialog.couldNotSave': 'Не вдалося зберегти документ',
+  'dialog.fileExists': 'Файл «{name}» уже існує. Замінити його?',
+  'dialog.replaceFile': 'Замінити',
   'dialog.couldNotOpen': 'Не вдалося відкрити {path}',
   'dialog.couldNotCreate': 'Не вдалося створити бібліографію',
   'dialog.couldNotExport': 'Не вдалося експортувати документ',

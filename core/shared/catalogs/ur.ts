@@ -29,6 +29,8 @@ export const ur: Catalog = {
   'dialog.saveBeforeClose': 'بند کرنے سے پہلے “{name}” میں تبدیلیاں محفوظ کریں؟',
   'dialog.changesLost': 'اگر آپ نے محفوظ نہ کیں تو آپ کی تبدیلیاں ضائع ہو جائیں گی۔',
   'dialog.couldNotSave': 'دستاویز محفوظ نہیں کی جا سکی',
+  'dialog.fileExists': '“{name}” پہلے سے موجود ہے۔ کیا اسے تبدیل کریں؟',
+  'dialog.replaceFile': 'تبدیل کریں',
   'dialog.couldNotOpen': '{path} کھولا نہیں جا سکا',
   'dialog.couldNotCreate': 'کتابیات بنائی نہیں جا سکی',
   'dialog.couldNotExport': 'دستاویز برآمد نہیں کی جا سکی',

@@ -30,6 +30,8 @@ export const vi: Catalog = {
   'dialog.saveBeforeClose': 'Lưu các thay đổi đối với “{name}” trước khi đóng?',
   'dialog.changesLost': 'Các thay đổi của bạn sẽ bị mất nếu bạn không lưu.',
   'dialog.couldNotSave': 'Không thể lưu tài liệu',
+  'dialog.fileExists': '“{name}” đã tồn tại. Bạn có muốn thay thế không?',
+  'dialog.replaceFile': 'Thay thế',
   'dialog.couldNotOpen': 'Không thể mở {path}',
   'dialog.couldNotCreate': 'Không thể tạo thư mục tài liệu tham khảo',
   'dialog.couldNotExport': 'Không thể xuất tài liệu',

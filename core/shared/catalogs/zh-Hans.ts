@@ -29,6 +29,8 @@ export const zhHans: Catalog = {
   'dialog.saveBeforeClose': '关闭前是否保存对“{name}”的更改？',
   'dialog.changesLost': '如果不保存，您的更改将会丢失。',
   'dialog.couldNotSave': '无法保存文稿',
+  'dialog.fileExists': '“{name}”已存在。要替换它吗？',
+  'dialog.replaceFile': '替换',
   'dialog.couldNotOpen': '无法打开 {path}',
   'dialog.couldNotCreate': '无法创建参考文献库',
   'dialog.couldNotExport': '无法导出文稿',

@@ -1,5 +1,5 @@
-// What the desktop layer draws in every window: the menu bar, message boxes, the file dialog, and the guard that
-// gives keys to the menu before the browser takes them. The layer strips the types and runs this before any page
+// What the desktop layer draws in every window: the menu bar, message boxes, the file dialog, and the guards that keep
+// keys, links and dropped files from the browser. The layer strips the types and runs this before any page
 // script, so it imports nothing. It lives in an open shadow root before <body>, apart from the page's styles.
 import type {
   Ask,
@@ -9,6 +9,7 @@ import type {
   DrawnMenuItem,
   DrawnOptions,
   FolderListing,
+  KeyPress,
   Place,
 } from '../drawing.ts'
 
@@ -70,8 +71,19 @@ export function drawDesktop(ask: Ask, options: DrawnOptions): Drawn {
   const keys = heldKeys()
   const menu = menuBar(root, mac, id => keys.after(ask('menu', { id })))
   guardKeys(menu, modals, keys, mac)
+  guardLinks(ask)
+  guardDrops()
+  // Every page objects to being left: the layer decides.
+  window.addEventListener('beforeunload', event => event.preventDefault())
+  window.addEventListener('focus', () => void ask('focus', null))
+  let resized: ReturnType<typeof setTimeout> | undefined
+  window.addEventListener('resize', () => {
+    clearTimeout(resized)
+    resized = setTimeout(() => void ask('resize', null), 300) // the user has let go of the border
+  })
 
   return {
+    ...keys.forOthers,
     setMenu: bar => menu.set(bar),
     message,
     async openDialog({ title, filters = [], multiple = false, folder = false, texts }) {
@@ -210,16 +222,23 @@ interface HeldKeys {
   hold(event: KeyboardEvent): boolean
   /** Whether the character would come before others that wait. */
   overtakes(event: KeyboardEvent): boolean
+  /** Whether the key is meant for another window, which is about to take the keyboard. */
+  leaves(event: KeyboardEvent): boolean
+  /** The layer hands keys from one window to another. */
+  forOthers: Pick<Drawn, 'setKeysAside' | 'keysAside' | 'press' | 'focused'>
 }
 
 /**
  * A key may mean something else once what the user did before it is done: the next Delete another entry, Undo another
- * step. So keys wait while a command is on its way, and while the page changes something (`data-busy` on its root).
+ * step. So keys wait while a command is on its way, while the page loads, and while it changes something (`data-busy` on
+ * its root). Those of a key held down are dropped instead, for they would go on after it was let go.
  */
 function heldKeys(): HeldKeys {
-  const waiting: KeyboardEvent[] = []
+  let waiting: KeyboardEvent[] = []
+  let aside: KeyboardEvent[] | undefined // only while another window is about to take the keyboard
   let commands = 0
-  const busy = () => commands > 0 || document.documentElement?.dataset.busy !== undefined
+  let loading = true
+  const busy = () => loading || commands > 0 || document.documentElement?.dataset.busy !== undefined
   // By the next frame another change may have followed, and what this one shows has taken the focus.
   const goOn = () => void requestAnimationFrame(() => setTimeout(release))
 
@@ -230,7 +249,23 @@ function heldKeys(): HeldKeys {
     setTimeout(release)
   }
 
+  /** Commands are carried out in any case. Other keys were typed for what the window showed while it had the keyboard. */
+  function takePlain() {
+    const plain = waiting.filter(isPlain)
+    waiting = waiting.filter(event => !isPlain(event))
+    return plain
+  }
+
   whenRooted(html => new MutationObserver(goOn).observe(html, { attributeFilter: ['data-busy'] }))
+  document.addEventListener('DOMContentLoaded', () => {
+    loading = false
+    goOn()
+  })
+  window.addEventListener('blur', event => {
+    takePlain()
+    // A window hears nothing while it opens: a word that is still being typed would lose its middle there.
+    if (aside?.length && event.timeStamp - aside.at(-1)!.timeStamp < STILL_TYPING_MS) aside = []
+  })
   return {
     after(work) {
       commands++
@@ -242,31 +277,61 @@ function heldKeys(): HeldKeys {
     },
     hold(event) {
       if (!busy() && !(waiting.length && event.isTrusted)) return false
-      waiting.push(event)
+      if (!event.repeat) waiting.push(event)
       return true
     },
     overtakes: event => waiting.length > 0 && event.isTrusted && isCharacter(event),
+    leaves(event) {
+      if (!aside || !isPlain(event) || isAlone(event)) return false
+      if (!event.repeat) aside.push(event)
+      return true
+    },
+    forOthers: {
+      setKeysAside: () => void (aside = [...(aside ?? []), ...takePlain()]),
+      keysAside() {
+        const keys = (aside ?? []).map(({ key, code, shiftKey }) => ({ key, code, shiftKey }))
+        aside = undefined
+        return keys
+      },
+      press(keys) {
+        const event = (key: KeyPress) => new KeyboardEvent('keydown', { ...key, ...LIKE_TYPED })
+        waiting.unshift(...keys.map(event))
+        goOn()
+      },
+      focused: () =>
+        new Promise(done => {
+          if (document.hasFocus()) done()
+          else window.addEventListener('focus', () => done(), { once: true })
+        }),
+    },
   }
 }
 
-const isCharacter = ({ key, ctrlKey, metaKey, altKey }: KeyboardEvent) =>
-  key.length === 1 && !ctrlKey && !metaKey && !altKey
+/** Who has pressed a key so lately goes on typing. */
+const STILL_TYPING_MS = 400
+const LIKE_TYPED = { bubbles: true, cancelable: true, composed: true }
+
+const isPlain = ({ ctrlKey, metaKey, altKey }: KeyboardEvent) => !ctrlKey && !metaKey && !altKey
+const isCharacter = (event: KeyboardEvent) => event.key.length === 1 && isPlain(event)
+/** Whether the key moves the focus, or does nothing alone. */
+const isAlone = ({ key }: KeyboardEvent) => /^(Tab|Control|Shift|Alt|Meta|CapsLock)$/.test(key)
 
 /** A made event only tells the page of a key: what the browser would do then is done here. */
 function pressAgain(event: KeyboardEvent) {
   const target = focusedElement() ?? document.body
   if (!target.dispatchEvent(new KeyboardEvent(event.type, event))) return
-  if (isCharacter(event) && isTextField(target)) document.execCommand('insertText', false, event.key)
+  const erases = { Backspace: 'delete', Delete: 'forwardDelete' }[event.key]
+  if (isTextField(target) && isCharacter(event)) document.execCommand('insertText', false, event.key)
+  else if (isTextField(target) && erases && isPlain(event)) document.execCommand(erases)
   else if (/^(Enter| )$/.test(event.key) && target.matches('button, a, [type=checkbox]')) target.click()
 }
 
 /** Keys that never wait: those that edit a text, move the focus, do nothing alone or carry out a command of the menu. */
 function isImmediate(event: KeyboardEvent) {
   const [target] = event.composedPath()
-  const isAlone = /^(Tab|Control|Shift|Alt|Meta|CapsLock)$/.test(event.key)
   // The menu's Paste, Zoom In and their like press a key themselves, one without a place on the keyboard.
   const isMenus = !event.code
-  return isAlone || isMenus || isTextField(target) || target instanceof HTMLSelectElement
+  return isAlone(event) || isMenus || isTextField(target) || target instanceof HTMLSelectElement
 }
 
 function guardKeys(menu: MenuBar, modals: Modals, keys: HeldKeys, mac: boolean) {
@@ -279,7 +344,7 @@ function guardKeys(menu: MenuBar, modals: Modals, keys: HeldKeys, mac: boolean) 
     if (modals.open()) return keepFromBrowser(event, each => isBrowserKey(each) || isUnused(each))
     const items = itemsFor(event)
     const waits = () => (items.length > 0 || !isImmediate(event) || keys.overtakes(event)) && keys.hold(event)
-    if (menu.takesKey(event) || waits() || runs(items, event)) {
+    if (menu.takesKey(event) || keys.leaves(event) || waits() || runs(items, event)) {
       event.preventDefault()
       event.stopImmediatePropagation()
       return
@@ -351,6 +416,32 @@ function guardKeys(menu: MenuBar, modals: Modals, keys: HeldKeys, mac: boolean) 
   window.addEventListener('contextmenu', event => {
     if (!isTextField(event.composedPath()[0]) && getSelection()?.isCollapsed !== false) event.preventDefault()
   })
+}
+
+/** A link to somewhere else opens outside: no window leaves its page. */
+function guardLinks(ask: Ask) {
+  function onClick(event: MouseEvent) {
+    const link = event.composedPath().find(at => at instanceof HTMLAnchorElement)
+    if (!link?.href || event.defaultPrevented) return
+    if (link.href.split('#')[0] === location.href.split('#')[0]) return
+    event.preventDefault()
+    void ask('link', link.href)
+  }
+  window.addEventListener('click', onClick)
+  window.addEventListener('auxclick', onClick)
+}
+
+/** A file or link dropped where the page takes none would open in a window of its own. */
+function guardDrops() {
+  function refuse(event: DragEvent) {
+    const { dataTransfer } = event
+    const isText = isTextField(event.composedPath()[0]) && !dataTransfer?.types.includes('Files')
+    if (event.defaultPrevented || isText) return
+    event.preventDefault()
+    if (dataTransfer) dataTransfer.dropEffect = 'none'
+  }
+  // Added anew each time, it hears the event after all the page's own listeners.
+  window.addEventListener('dragover', () => window.addEventListener('dragover', refuse, { once: true }), true)
 }
 
 function spelled(shortcut: string) {
