@@ -473,6 +473,8 @@ export interface IndexProgress {
   documentId: string
   done: number
   total: number
+  /** Why the run ended early. */
+  error?: string
 }
 
 // ---- Scripts and the assistant
@@ -604,7 +606,8 @@ export const OPERATIONS = {
   print: asks<OnItems & { styleId: string; title: string }, Done>(),
 
   // citations and styles
-  formatCitation: asks<OnItem & { styleId: string }, { styleId: string; html: string; error?: string }>(),
+  /** `text` is the reference for programs that take no HTML. Both are empty for an entry that says nothing yet. */
+  formatCitation: asks<OnItem & { styleId: string }, { styleId: string; html: string; text: string; error?: string }>(),
   copyRtf: asks<OnItem & { styleId: string }, Done>(),
   listCitationStyles: asks<Empty, { styles: CslStyleDescriptor[] }>(),
   installCitationStyle: asks<Empty, { style?: CslStyleDescriptor; error?: string }>(),

@@ -2,10 +2,12 @@
 
 import '../bridge/bridge.ts'
 import './styles/index.css'
+import { flushSync } from 'react-dom'
 import { createRoot } from 'react-dom/client'
 import { App } from './library/App.tsx'
 import { defineElements } from './entry/elements.ts'
 import { AnnotationWindow, EditorWindow } from './entry/windows.tsx'
+import { ErrorBoundary } from './parts/ErrorBoundary.tsx'
 import { getStore } from './state/store.ts'
 import { shownLocale } from './state/translate.ts'
 
@@ -27,6 +29,11 @@ const root = document.getElementById('root')
 if (!root) throw new Error('#root element not found')
 const editor = windowTarget('editor')
 const annotation = windowTarget('annotation')
-createRoot(root).render(
-  editor ? <EditorWindow {...editor} /> : annotation ? <AnnotationWindow {...annotation} /> : <App />,
+// At once, so that keys typed early wait for what the page loads.
+flushSync(() =>
+  createRoot(root).render(
+    <ErrorBoundary>
+      {editor ? <EditorWindow {...editor} /> : annotation ? <AnnotationWindow {...annotation} /> : <App />}
+    </ErrorBoundary>,
+  ),
 )

@@ -42,14 +42,14 @@ export function BrokenLinks({ onClose }: DialogProps) {
           <button
             className="tq-btn tq-btn--small"
             title={t('broken.locateTitle')}
-            onClick={event => void repair(event, () => relocateAttachment(itemId, field))}
+            onClick={repair(() => relocateAttachment(itemId, field))}
           >
             {t('broken.locate')}
           </button>
           <button
             className="tq-btn tq-btn--small"
             title={t('broken.removeTitle')}
-            onClick={event => void repair(event, () => removeAttachment(itemId, field))}
+            onClick={repair(() => removeAttachment(itemId, field))}
           >
             {t('common.remove')}
           </button>

@@ -60,7 +60,7 @@ export function FindDuplicates({ onClose }: DialogProps) {
                 <button
                   className="tq-btn tq-btn--small"
                   title={t('dup.mergeTitle')}
-                  onClick={event => void repair(event, () => merge(group))}
+                  onClick={repair(() => merge(group))}
                 >
                   {t('dup.merge')}
                 </button>

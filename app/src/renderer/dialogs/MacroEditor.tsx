@@ -3,6 +3,7 @@
 import { useRef, useState } from 'react'
 import { IconButton } from '../parts/IconButton.tsx'
 import { Modal } from '../parts/Modal.tsx'
+import { oneClick } from '../parts/oneClick.ts'
 import { isEnter } from '../parts/isEnter.ts'
 import { useStore, useT } from '../state/store.ts'
 import type { DialogProps } from './index.tsx'
@@ -45,8 +46,7 @@ export function MacroEditor({ onClose }: DialogProps) {
             icon="close"
             label={t('macro.remove', { name })}
             className="tq-btn--quiet"
-            // By the second click of a double-click, the next macro lies under the pointer.
-            onClick={event => event.detail > 1 || void edit({ kind: 'removeMacro', name })}
+            onClick={oneClick(() => edit({ kind: 'removeMacro', name }))}
           />
         </div>
       ))}

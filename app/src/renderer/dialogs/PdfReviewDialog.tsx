@@ -7,6 +7,7 @@ import { DetailPane } from '../entry/panes.tsx'
 import { blurFocused } from '../parts/focus.ts'
 import { Icon } from '../parts/icons.tsx'
 import { Modal } from '../parts/Modal.tsx'
+import { oneClick } from '../parts/oneClick.ts'
 import { createStore, StoreContext, useStore, useStoreApi, useT } from '../state/store.ts'
 
 export function PdfReviewDialog() {
@@ -42,7 +43,7 @@ export function PdfReviewDialog() {
     if (!itemId) return
     blurFocused()
     // Answered after the edit that this may have sent. When it was refused, the draft stays until Accept is pressed again.
-    await drafts.getState().loadDetail(itemId)
+    await drafts.getState().loadDetail()
     const { error } = drafts.getState()
     setTold(error)
     if (!error || error === told) await acceptStagedPdf(itemId)
@@ -67,11 +68,11 @@ export function PdfReviewDialog() {
           <button
             className="tq-btn tq-btn--danger"
             disabled={!itemId}
-            onClick={() => itemId && discardStagedPdf(itemId)}
+            onClick={oneClick(() => itemId && discardStagedPdf(itemId))}
           >
             {t('pdfReview.discard')}
           </button>
-          <button className="tq-btn tq-btn--primary" disabled={!itemId} onClick={() => void accept()}>
+          <button className="tq-btn tq-btn--primary" disabled={!itemId} onClick={oneClick(accept)}>
             {t('pdfReview.accept')}
           </button>
         </>

@@ -5,7 +5,8 @@ import type { TextKey } from '#core/shared/i18n.ts'
 import type { Settings } from '#core/shared/settings.ts'
 import { Icon, type IconName } from '../parts/icons.tsx'
 import { Modal } from '../parts/Modal.tsx'
-import { useStore, useT, type LibraryActions } from '../state/store.ts'
+import type { SettingsActions } from '../state/settingsActions.ts'
+import { useStore, useT } from '../state/store.ts'
 import type { DialogProps } from './index.tsx'
 import { AssistantSection } from './preferences/AssistantSection.tsx'
 import { CitationsSection } from './preferences/CitationsSection.tsx'
@@ -19,7 +20,7 @@ import { TemplatesSection } from './preferences/TemplatesSection.tsx'
 
 export interface SectionProps {
   settings: Settings
-  save: LibraryActions['saveSettings']
+  save: SettingsActions['saveSettings']
 }
 
 const SECTIONS: { label: TextKey; icon: IconName; Section: ComponentType<SectionProps> }[] = [

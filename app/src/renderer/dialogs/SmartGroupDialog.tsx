@@ -1,6 +1,7 @@
 // Creates a smart group or edits the conditions of one.
 
 import { useEffect, useState } from 'react'
+import { StringComparison } from '#core/groups/conditions.ts'
 import type { ConditionSpec, Conjunction } from '#core/shared/contract.ts'
 import { IconButton } from '../parts/IconButton.tsx'
 import { Icon } from '../parts/icons.tsx'
@@ -11,14 +12,14 @@ import type { DialogProps } from './index.tsx'
 
 const FIELDS = ['Title', 'Author', 'Journal', 'Year', 'Keywords', 'Pubtype', 'Abstract', 'Note']
 const COMPARISONS = [
-  [2, 'smart.cmp.contains'],
-  [3, 'smart.cmp.notContains'],
-  [4, 'smart.cmp.is'],
-  [5, 'smart.cmp.isNot'],
-  [6, 'smart.cmp.startsWith'],
-  [7, 'smart.cmp.endsWith'],
+  [StringComparison.Contain, 'smart.cmp.contains'],
+  [StringComparison.NotContain, 'smart.cmp.notContains'],
+  [StringComparison.Equal, 'smart.cmp.is'],
+  [StringComparison.NotEqual, 'smart.cmp.isNot'],
+  [StringComparison.StartWith, 'smart.cmp.startsWith'],
+  [StringComparison.EndWith, 'smart.cmp.endsWith'],
 ] as const
-const NEW_ROW: ConditionSpec = { key: 'Title', comparison: 2, value: '' }
+const NEW_ROW: ConditionSpec = { key: 'Title', comparison: StringComparison.Contain, value: '' }
 
 export function SmartGroupDialog({ groupId: editGroupId, onClose }: DialogProps) {
   const t = useT()

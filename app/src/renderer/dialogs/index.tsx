@@ -1,6 +1,8 @@
 // The dialogs of the library window by name. The store says which one is open; its code is loaded when it first opens.
 
 import { useEffect, useState, type ComponentType } from 'react'
+import { ErrorBoundary } from '../parts/ErrorBoundary.tsx'
+import { Modal } from '../parts/Modal.tsx'
 import { useStore, type DialogName, type OpenDialog } from '../state/store.ts'
 
 export interface DialogProps extends Omit<OpenDialog, 'name'> {
@@ -42,5 +44,16 @@ export function Dialogs() {
   if (!dialog) return null
   const { name, ...about } = dialog
   const Dialog = DIALOGS[name]
-  return <Dialog key={JSON.stringify(dialog)} {...about} onClose={onClose} />
+  return (
+    <ErrorBoundary
+      key={JSON.stringify(dialog)}
+      frame={message => (
+        <Modal title="Quireworks" onClose={onClose}>
+          {message}
+        </Modal>
+      )}
+    >
+      <Dialog {...about} onClose={onClose} />
+    </ErrorBoundary>
+  )
 }

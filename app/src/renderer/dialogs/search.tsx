@@ -1,7 +1,8 @@
 // What the dialogs share that look through the whole library for something to mend.
 
-import { useEffect, useRef, useState, type MouseEvent } from 'react'
+import { useEffect, useRef, useState } from 'react'
 import { Icon } from '../parts/icons.tsx'
+import { oneClick } from '../parts/oneClick.ts'
 
 /** Searches when the dialog opens and after each repair. `found` is undefined until then, and when the search failed. */
 export function useSearch<T>(search: () => Promise<T | undefined>) {
@@ -9,14 +10,15 @@ export function useSearch<T>(search: () => Promise<T | undefined>) {
   const repairing = useRef(false)
   useEffect(() => void search().then(found => setAnswer({ found })), [search])
 
-  /** One repair at a time; and by the second click of a double-click, the next row lies under the pointer. */
-  async function repair(event: MouseEvent, act: () => Promise<void>) {
-    if (repairing.current || event.detail > 1) return
-    repairing.current = true
-    await act()
-    setAnswer({ found: await search() })
-    repairing.current = false
-  }
+  /** What a click on a repair does. There is one at a time. */
+  const repair = (act: () => Promise<void>) =>
+    oneClick(async () => {
+      if (repairing.current) return
+      repairing.current = true
+      await act()
+      setAnswer({ found: await search() })
+      repairing.current = false
+    })
   return { found: answer?.found, searching: !answer, repair }
 }
 

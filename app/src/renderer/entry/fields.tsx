@@ -18,6 +18,7 @@ import type { FieldKind, FieldView } from '#core/shared/contract.ts'
 import { IconButton } from '../parts/IconButton.tsx'
 import { Icon } from '../parts/icons.tsx'
 import { isEnter } from '../parts/isEnter.ts'
+import { oneClick } from '../parts/oneClick.ts'
 import { useStore, useT } from '../state/store.ts'
 import { SuggestingBox } from './SuggestingBox.tsx'
 
@@ -117,7 +118,7 @@ export function FieldRow({
             label={t('detail.removeField', { name })}
             className="tq-btn--quiet tq-field__del"
             tabIndex={-1} // whoever goes on by Tab would remove the field with the next key; emptying it does the same
-            onClick={() => void edit({ kind: 'removeField', itemId, field: name })}
+            onClick={oneClick(() => edit({ kind: 'removeField', itemId, field: name }))}
           />
         )}
         {required && (

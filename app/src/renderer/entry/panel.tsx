@@ -6,6 +6,7 @@ import type { FileRef, ItemDetail } from '#core/shared/contract.ts'
 import { FloatingMenu } from '../parts/ContextMenu.tsx'
 import { Icon } from '../parts/icons.tsx'
 import { hasMath, typesetMath } from '../parts/math.tsx'
+import { oneClick } from '../parts/oneClick.ts'
 import { renderPdfThumbnail } from '../parts/pdf.ts'
 import { getStore, tNow } from '../state/store.ts'
 
@@ -96,8 +97,9 @@ export function clickMarked(event: MouseEvent, marks: Mark[] = PANEL_MARKS): voi
     if (!element || (!value && mark !== 'open-files')) continue
     if (mark === 'tab' && !element.matches('.tq-tabs .tq-tab')) continue
     event.preventDefault()
-    if (mark === 'remove-thumb') event.stopPropagation()
-    return ACTIONS[mark](value ?? '', element)
+    if (mark !== 'remove-thumb') return ACTIONS[mark](value ?? '', element)
+    event.stopPropagation()
+    return oneClick(() => ACTIONS[mark](value ?? '', element))(event)
   }
 }
 

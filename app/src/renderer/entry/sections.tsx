@@ -8,6 +8,7 @@ import { FieldRow, NewFieldRow, fieldEditorKind, leaveOnEnter, useDraft } from '
 import { IconButton } from '../parts/IconButton.tsx'
 import { Icon } from '../parts/icons.tsx'
 import { hasMath, typesetMath } from '../parts/math.tsx'
+import { oneClick } from '../parts/oneClick.ts'
 import { attachedFiles, clickMarked, openFile, openFilesMenu } from './panel.tsx'
 import { citeStyleLabel, useStore, useT } from '../state/store.ts'
 
@@ -232,7 +233,6 @@ export function Fields({ detail }: { detail: ItemDetail }) {
     [type?.required ?? [], true],
     [type?.optional ?? [], false],
   ] as const)
-    // prettier-ignore
     for (const name of names) {
       if (there.has(name.toLowerCase())) continue
       there.add(name.toLowerCase())
@@ -405,7 +405,7 @@ function FileList({ itemId, files, readOnly }: { itemId: string; files: FileRef[
               icon="close"
               label={t('detail.removeAttachment')}
               className="tq-btn--quiet tq-btn--small"
-              onClick={() => void removeAttachment(itemId, file.field!)}
+              onClick={oneClick(() => removeAttachment(itemId, file.field!))}
             />
           )}
         </li>

@@ -5,6 +5,7 @@ import { CodeEditor } from '../parts/lazyEditor.tsx'
 import { blurFocused } from '../parts/focus.ts'
 import { DetailPane } from './panes.tsx'
 import { PreviewCard } from './sections.tsx'
+import { changing } from '../state/changing.ts'
 import { useStore, useStoreApi, useT } from '../state/store.ts'
 
 interface Target {
@@ -17,11 +18,9 @@ function useEntry({ documentId, itemId }: Target, withLists: boolean): void {
   const store = useStoreApi()
   useEffect(() => {
     const { initEditor, loadEntryTypes, loadCitationStyles } = store.getState()
-    void initEditor(documentId, itemId)
-    if (withLists) {
-      void loadEntryTypes()
-      void loadCitationStyles()
-    }
+    const lists = withLists ? [loadEntryTypes(), loadCitationStyles()] : []
+    // What is typed at once waits for the field that it is meant for.
+    void changing(() => Promise.all([initEditor(documentId, itemId), ...lists]))
     const unsubscribe = globalThis.tomarel.onDocumentChanged(changed => {
       if (changed.documentId === documentId) void store.getState().reloadAfterExternalChange()
     })

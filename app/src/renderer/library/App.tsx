@@ -4,30 +4,26 @@
 import { messageOf } from '#core/shared/messageOf.ts'
 import { DEFAULT_SETTINGS } from '#core/shared/settings.ts'
 import { useEffect, type DragEvent } from 'react'
-import {
-  BatchBar,
-  BottomPanel,
-  focusTable,
-  Footer,
-  Header,
-  RightPane,
-  Splitter,
-  Toolbar,
-  Welcome,
-  useSplitter,
-} from './frame.tsx'
-import { autosave } from '../state/autosave.ts'
-import { buildColumns, leastWidth } from './columns.tsx'
-import { GroupsSidebar } from './GroupsSidebar.tsx'
-import { useHeldOver } from '../parts/heldOver.ts'
 import { Dialogs } from '../dialogs/index.tsx'
 import { JournalCoverScan } from '../dialogs/JournalCoverScan.tsx'
+import { ErrorBoundary } from '../parts/ErrorBoundary.tsx'
 import { blurFocused } from '../parts/focus.ts'
-import { runCommand } from './menuCommands.ts'
-import { IndexingPanel, OaPdfLocator, OcrPanel } from './runPanels.tsx'
-import { PublicationsTable } from './PublicationsTable.tsx'
+import { useHeldOver } from '../parts/heldOver.ts'
+import { autosave } from '../state/autosave.ts'
 import { useStore, useStoreApi, useT, type Store } from '../state/store.ts'
-import { visibleRows } from '../state/listing.ts'
+import { BatchBar } from './BatchBar.tsx'
+import { BottomPanel } from './BottomPanel.tsx'
+import { buildColumns, leastWidth } from './columns.tsx'
+import { Footer } from './Footer.tsx'
+import { GroupsSidebar } from './GroupsSidebar.tsx'
+import { Header } from './Header.tsx'
+import { runCommand } from './menuCommands.ts'
+import { focusTable, PublicationsTable } from './PublicationsTable.tsx'
+import { RightPane } from './RightPane.tsx'
+import { IndexingPanel, OaPdfLocator, OcrPanel } from './runPanels.tsx'
+import { Splitter, useSplitter } from './Splitter.tsx'
+import { Toolbar } from './Toolbar.tsx'
+import { Welcome } from './Welcome.tsx'
 
 const MULTI_PANEL_MS = 150
 const BIBTEX_RE = /@\w+\s*\{/
@@ -90,9 +86,8 @@ function ownKeys(store: Store): () => void {
   const onKeyDown = (event: KeyboardEvent) => {
     const isSelectAll = (event.ctrlKey || event.metaKey) && !event.altKey && event.key.toLowerCase() === 'a'
     if (!isSelectAll || isCovered() || isTextField(event.composedPath()[0])) return
-    const { rows, searched, ftsIds, selectAll } = store.getState()
     event.preventDefault()
-    selectAll(visibleRows(rows, searched, ftsIds).map(row => row.id))
+    store.getState().selectAll()
   }
   const settle = () => {
     if (document.activeElement === document.body && !isCovered()) focusTable()
@@ -217,16 +212,28 @@ function Panes() {
   const splitBottom = useSplitter('bottomPanelHeight')
   return (
     <div className="tq-panes">
-      <GroupsSidebar width={left} />
+      <ErrorBoundary>
+        <GroupsSidebar width={left} />
+      </ErrorBoundary>
       <Splitter orientation="vertical" label={t('splitter.groups')} {...splitLeft} />
       <main className="tq-centre" style={{ flexBasis: room }} {...handlers}>
-        <PublicationsTable />
+        <ErrorBoundary>
+          <PublicationsTable />
+        </ErrorBoundary>
         {bottom && <Splitter orientation="horizontal" label={t('splitter.bottom')} {...splitBottom} />}
-        {bottom && <BottomPanel />}
+        {bottom && (
+          <ErrorBoundary>
+            <BottomPanel />
+          </ErrorBoundary>
+        )}
         {over && <div className="tq-dropover">{t('app.dropImport')}</div>}
       </main>
       {right && <Splitter orientation="vertical" label={t('splitter.side')} {...splitRight} />}
-      {right && <RightPane />}
+      {right && (
+        <ErrorBoundary>
+          <RightPane />
+        </ErrorBoundary>
+      )}
     </div>
   )
 }

@@ -2,11 +2,21 @@
 // main process; here lives only which rows are open, renamed or asked about.
 
 import { useVirtualizer, defaultRangeExtractor, type Range } from '@tanstack/react-virtual'
-import { useEffect, useMemo, useRef, useState, type DragEvent, type KeyboardEvent, type MouseEvent } from 'react'
+import {
+  useEffect,
+  useLayoutEffect,
+  useMemo,
+  useRef,
+  useState,
+  type DragEvent,
+  type KeyboardEvent,
+  type MouseEvent,
+} from 'react'
 import type { GroupCommand, GroupNode } from '#core/shared/contract.ts'
 import { ContextMenu, type ContextMenuItem, type MenuPoint } from '../parts/ContextMenu.tsx'
 import { IconButton } from '../parts/IconButton.tsx'
 import { Icon, type IconName } from '../parts/icons.tsx'
+import { oneClick } from '../parts/oneClick.ts'
 import { changing } from '../state/changing.ts'
 import { useStore, useStoreApi, useT } from '../state/store.ts'
 
@@ -71,6 +81,18 @@ export function GroupsSidebar({ width }: { width: number }) {
   const deleting = useRef(false)
   const list = useRef<HTMLDivElement>(null)
   const focused = useRef(false)
+  const newButtons = useRef<HTMLDivElement>(null)
+
+  // When one of the labels doesn't fit, all give way to their icons.
+  useLayoutEffect(() => {
+    const bar = newButtons.current!
+    const observer = new ResizeObserver(() => {
+      bar.classList.remove('tq-panebar--icons')
+      bar.classList.toggle('tq-panebar--icons', bar.scrollWidth > bar.clientWidth)
+    })
+    observer.observe(bar)
+    return () => observer.disconnect()
+  }, [t])
 
   const rows = useMemo(() => treeRows(groups, states), [groups, states])
   const isSelected = ({ kind, id }: GroupNode) => id === (kind === 'folder' ? selectedFolderId : selectedGroupId)
@@ -232,7 +254,7 @@ export function GroupsSidebar({ width }: { width: number }) {
 
   return (
     <nav className="tq-sidebar" aria-label={t('sidebar.groups')} style={{ width }}>
-      <div className="tq-panebar">
+      <div className="tq-panebar" ref={newButtons}>
         <NewButton
           icon="plus"
           title={t('sidebar.newStaticGroup')}
@@ -304,14 +326,13 @@ function NewButton({
 }: {
   icon: IconName
   title: string
-  /** Gives way to the icon in a narrow pane. */
   label: string
   onClick: () => void
 }) {
   return (
     <button className="tq-btn tq-btn--quiet tq-btn--small" title={title} aria-label={label} onClick={onClick}>
       <Icon name={icon} />
-      <span className="tq-cut">{label}</span>
+      <span>{label}</span>
     </button>
   )
 }
@@ -414,7 +435,7 @@ function GroupRow(props: {
               className="tq-btn--quiet tq-btn--small"
               key={icon}
               tabIndex={props.reachable ? 0 : -1}
-              onClick={stopping(event => event.detail > 1 || run())}
+              onClick={stopping(oneClick(run))}
               onDoubleClick={event => event.stopPropagation()}
             />
           ))}

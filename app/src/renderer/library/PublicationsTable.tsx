@@ -16,10 +16,10 @@ import {
 } from 'react'
 import { LABEL_COLORS } from '#core/model/colors.ts'
 import type { PublicationRow } from '#core/shared/contract.ts'
+import { formatCiteCommand } from './citeCommand.ts'
 import {
   buildColumns,
   columnWidths,
-  formatCiteCommand,
   nextTypeMatch,
   reorderColumns,
   rowColorStyle,
@@ -41,10 +41,12 @@ const OVERSCAN = 12
 /** What the batch bar covers at the lower end. */
 const BATCH_BAR_PX = 56
 
+export const focusTable = () => document.querySelector<HTMLElement>('.tq-table__body')?.focus({ preventScroll: true })
+
 export function PublicationsTable() {
   const t = useT()
   const store = useStoreApi()
-  const rows = useStore(state => state.rows)
+  const shown = useStore(visibleRows)
   const query = useStore(state => state.searched)
   const ftsIds = useStore(state => state.ftsIds)
   const groupId = useStore(state => state.selectedGroupId ?? findDefaultGroupId(state.groups))
@@ -62,7 +64,6 @@ export function PublicationsTable() {
   const head = useRef<HTMLDivElement>(null)
   const typed = useRef({ text: '', at: 0 })
 
-  const shown = useMemo(() => visibleRows(rows, query, ftsIds), [rows, query, ftsIds])
   const selected = useMemo(() => new Set(selectedIds), [selectedIds])
   const columns = useMemo(() => buildColumns(columnKeys, t), [columnKeys, t])
   const widths = useMemo(() => columnWidths(columns, stored, viewport, resizing), [columns, stored, viewport, resizing])
@@ -125,8 +126,7 @@ export function PublicationsTable() {
   function goTo(index: number, extend = false) {
     const id = shown[index]!.id
     const { selectItem, extendSelectionTo } = store.getState()
-    if (extend)
-      extendSelectionTo(id, shown.map(row => row.id)) // prettier-ignore
+    if (extend) extendSelectionTo(id)
     else void selectItem(id)
     virtual.scrollToIndex(index, { align: 'auto' })
   }
@@ -137,9 +137,10 @@ export function PublicationsTable() {
     const state = store.getState()
     const { key } = event
     if (key === 'Delete' || key === 'Backspace') {
-      if (!selectedItemId && !selectedIds.length) return
+      if (!selectedItemId) return
       event.preventDefault()
-      return void state.deleteSelection()
+      // A key that is held deletes once.
+      return event.repeat ? undefined : void state.deleteSelection()
     }
     if (event.ctrlKey || event.metaKey || event.altKey) return
     if (key === 'Enter') {
@@ -177,15 +178,11 @@ export function PublicationsTable() {
   }
 
   // The lines are drawn again only when their own content changes, so these handlers keep their identity.
-  const latest = useRef({ shown, selected })
-  latest.current = { shown, selected }
-
   const onRowClick = useCallback(
     (row: PublicationRow, event: MouseEvent) => {
       const { toggleSelect, rangeSelectTo, selectItem } = store.getState()
       if (event.ctrlKey || event.metaKey) toggleSelect(row.id)
-      else if (event.shiftKey)
-        rangeSelectTo(row.id, latest.current.shown.map(({ id }) => id)) // prettier-ignore
+      else if (event.shiftKey) rangeSelectTo(row.id)
       else void selectItem(row.id)
     },
     [store],
@@ -193,7 +190,6 @@ export function PublicationsTable() {
   const openMenu = useCallback(
     (row: PublicationRow, { x, y }: MenuPoint) => {
       const { selectedIds: ids, selectItem } = store.getState()
-      // A fresh copy is shown as the primary entry while its original is still the selection.
       const inside = ids.includes(row.id)
       if (!inside) void selectItem(row.id)
       setMenu({ x, y, row, count: inside ? ids.length : 1 })
@@ -202,11 +198,11 @@ export function PublicationsTable() {
   )
   const onRowDrag = useCallback(
     (row: PublicationRow, event: DragEvent) => {
-      const { selectedItemId: primary, settings } = store.getState()
-      const inSelection = ({ id }: PublicationRow) => id === primary || latest.current.selected.has(id)
-      const dragged = inSelection(row) ? latest.current.shown.filter(inSelection) : [row]
+      const state = store.getState()
+      const ids = new Set(state.selectedIds)
+      const dragged = ids.has(row.id) ? visibleRows(state).filter(({ id }) => ids.has(id)) : [row]
       const keys = dragged.map(({ citeKey }) => citeKey)
-      event.dataTransfer.setData('text/plain', formatCiteCommand(settings.citeCommandTemplate, keys))
+      event.dataTransfer.setData('text/plain', formatCiteCommand(state.settings.citeCommandTemplate, keys))
       event.dataTransfer.setData(CITEKEYS, keys.join(','))
       event.dataTransfer.effectAllowed = 'copy'
     },
@@ -275,7 +271,7 @@ export function PublicationsTable() {
                     columns={columns}
                     widths={widths}
                     primary={row.id === selectedItemId}
-                    selected={row.id === selectedItemId || selected.has(row.id)}
+                    selected={selected.has(row.id)}
                     onClick={onRowClick}
                     onOpen={onRowOpen}
                     onMenu={openMenu}

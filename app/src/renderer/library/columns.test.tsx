@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import type { PublicationRow } from '#core/shared/contract.ts'
 import { storeT } from '../state/translate.ts'
-import { buildColumns, columnWidths, formatCiteCommand, nextTypeMatch, reorderColumns } from './columns.tsx'
+import { buildColumns, columnWidths, nextTypeMatch, reorderColumns } from './columns.tsx'
 
 const columns = buildColumns(['citeKey', 'authors', 'title', 'Journal'], storeT('en'))
 
@@ -19,8 +19,10 @@ test.each([
   expect(columnWidths(columns, stored, viewport).map(Math.round)).toEqual(widths.map(Math.round))
 })
 
-test('the cite command of dragged entries, whatever their keys hold', () => {
-  expect(formatCiteCommand('\\cite{%K} 100%% %x %%K', ['a$&b', 'c'])).toBe('\\cite{a$&b,c} 100% %x %K')
+test('a field may be called like something that every object has', () => {
+  const [column] = buildColumns(['__proto__'], storeT('en'))
+  expect(column!.cell({ extra: { Journal: 'J' } } as unknown as PublicationRow)).toBe('')
+  expect(columnWidths([column!], {}, 160)).toEqual([160])
 })
 
 test('a column goes before the one it is dropped on', () => {

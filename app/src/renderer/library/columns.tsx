@@ -31,6 +31,9 @@ const glyph = (name: IconName, title: string, faint = false) => (
   </span>
 )
 
+/** What a cell draws of a text, more than fits into the widest window: an entry may hold a whole book in its title. */
+const beginning = (text: string) => text.slice(0, 1000)
+
 function builtinDefs(t: Translate): Record<ColumnKey, Omit<Column, 'key'>> {
   const icon = (name: IconName, label: string, width: number, cell: Column['cell']) => ({
     header: <HeaderIcon name={name} title={label} />,
@@ -52,14 +55,14 @@ function builtinDefs(t: Translate): Record<ColumnKey, Omit<Column, 'key'>> {
       width: 240,
       shrinksTo: 96,
       grows: true,
-      cell: row => row.authorsDisplay,
+      cell: row => beginning(row.authorsDisplay),
     },
     title: {
       header: t('column.title'),
       width: 360,
       shrinksTo: 164,
       grows: true,
-      cell: row => <MathText text={row.title} />,
+      cell: row => <MathText text={beginning(row.title)} />,
     },
     year: { header: t('column.year'), width: 72, shrinksTo: 48, className: 'tq-td--year', cell: row => row.year },
     keywords: icon(
@@ -103,6 +106,10 @@ function builtinDefs(t: Translate): Record<ColumnKey, Omit<Column, 'key'>> {
   }
 }
 
+/** The record's own member: a field may be called like something that every object has. */
+const own = <Value,>(record: Record<string, Value> | undefined, key: string): Value | undefined =>
+  record && Object.hasOwn(record, key) ? record[key] : undefined
+
 /** A key that is not a built-in column names a field, shown as text. */
 export function buildColumns(keys: string[], t: Translate): Column[] {
   const builtin = builtinDefs(t)
@@ -115,14 +122,14 @@ export function buildColumns(keys: string[], t: Translate): Column[] {
           width: 160,
           shrinksTo: 120,
           grows: true,
-          cell: (row: PublicationRow) => row.extra?.[key] ?? '',
+          cell: (row: PublicationRow) => beginning(own(row.extra, key) ?? ''),
         }),
   }))
 }
 
 /** The width in which all columns fit. */
 export const leastWidth = (columns: Column[], stored: Record<string, number>): number =>
-  columns.reduce((sum, { key, width, shrinksTo = width }) => sum + (stored[key] ?? shrinksTo), 0)
+  columns.reduce((sum, { key, width, shrinksTo = width }) => sum + (own(stored, key) ?? shrinksTo), 0)
 
 /** The width of each column: spare room goes to the growing ones; where room lacks, they and others give up theirs. */
 export function columnWidths(
@@ -131,8 +138,8 @@ export function columnWidths(
   viewport: number,
   resizing?: { key: string; width: number },
 ): number[] {
-  const base = columns.map(({ key, width }) => (resizing?.key === key ? resizing.width : (stored[key] ?? width)))
-  const flexible = columns.map(({ key }) => stored[key] === undefined && resizing?.key !== key)
+  const base = columns.map(({ key, width }) => (resizing?.key === key ? resizing.width : (own(stored, key) ?? width)))
+  const flexible = columns.map(({ key }) => own(stored, key) === undefined && resizing?.key !== key)
   const spare = viewport - base.reduce((sum, width) => sum + width, 0)
   if (!viewport || !spare) return base
   if (spare > 0) {
@@ -155,7 +162,7 @@ export function reorderColumns(keys: string[], dragged: string, target: string):
 
 /** What type-ahead compares; where a column holds no text, that is the title. */
 const rowSortText = (row: PublicationRow, key = ''): string =>
-  (isBuiltinColumn(key) ? COLUMNS[key].text?.(row) : row.extra?.[key]) ?? row.title
+  (isBuiltinColumn(key) ? COLUMNS[key].text?.(row) : own(row.extra, key)) ?? row.title
 
 /** The first row from `start` on, around the end, whose sorted text begins with the lower-case needle; -1 if none. */
 export function nextTypeMatch(rows: PublicationRow[], start: number, needle: string, key?: string): number {
@@ -175,7 +182,3 @@ export const rowColorStyle = (color: string | undefined, selected: boolean): CSS
 /** Only a row that is wholly out of view: under a double-click the list must not move. */
 export const rowNeedsScroll = (index: number, offset: number, viewport: number, rowHeight: number): boolean =>
   index >= 0 && ((index + 1) * rowHeight <= offset || index * rowHeight >= offset + viewport)
-
-/** Fills a cite command: `%K` becomes the keys, `%%` a percent sign. */
-export const formatCiteCommand = (template: string, citeKeys: string[]): string =>
-  template.replace(/%([%K])/g, (_, code: string) => (code === '%' ? '%' : citeKeys.join(',')))

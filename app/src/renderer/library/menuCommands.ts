@@ -4,16 +4,10 @@
 import { opensDialog, type DialogCommand, type MenuCommand } from '#core/shared/commands.ts'
 import { messageOf } from '#core/shared/messageOf.ts'
 import { withClipboard, type Tomarel } from '../../bridge/bridge.ts'
-import { formatCiteCommand } from './columns.tsx'
+import { formatCiteCommand } from './citeCommand.ts'
 import { changing } from '../state/changing.ts'
-import { type Store, type StoreRecord } from '../state/store.ts'
+import { tNow, type Store, type StoreRecord } from '../state/store.ts'
 import { shownThemeIsDark } from '../state/theme.ts'
-
-/** The text of an HTML fragment, without the white space that ends its lines. */
-function htmlToText(html: string): string {
-  const { body } = new DOMParser().parseFromString(html, 'text/html')
-  return body.textContent.replace(/\s*\n/g, '\n').trim()
-}
 
 function selectedCiteKey({ detail, rows, selectedItemId }: StoreRecord): string | undefined {
   if (!selectedItemId) return undefined
@@ -25,7 +19,6 @@ interface CommandContext {
   bridge: Tomarel
   /** The primary entry. */
   primary: string | undefined
-  selection: string[]
 }
 
 const copy = (text: string | undefined) => (text ? withClipboard(clipboard => clipboard.writeText(text)) : undefined)
@@ -40,12 +33,13 @@ async function copyExport(
 }
 
 async function citationText({ state, bridge }: CommandContext, itemId: string): Promise<string> {
-  const { html } = await bridge.formatCitation({
+  const { text, error } = await bridge.formatCitation({
     documentId: state.documentId!,
     itemId,
     styleId: state.settings.defaultCiteStyle,
   })
-  return html ? htmlToText(html) : ''
+  if (error) throw new Error(error)
+  return text
 }
 
 const showTexPreview = ({ setLayout }: StoreRecord) =>
@@ -71,10 +65,10 @@ const DEEDS: Record<Exclude<MenuCommand, DialogCommand>, Deed> = {
       ? state.batchEdit({ kind: 'generateCiteKey' })
       : primary && state.edit({ kind: 'generateCiteKey', itemId: primary }),
   addAttachment: ({ state, primary }) => primary && state.addAttachment(primary),
-  autoFile: ({ state, selection }) => state.autoFile(selection),
+  autoFile: ({ state }) => state.autoFile(state.selectedIds),
   consolidate: ({ state }) => state.consolidateLinkedFiles(),
-  findOpenAccessPdf: ({ state, selection }) => state.startOaLookup(selection),
-  ocrScannedPdfs: ({ state, selection }) => state.startOcr(selection),
+  findOpenAccessPdf: ({ state }) => state.startOaLookup(state.selectedIds),
+  ocrScannedPdfs: ({ state }) => state.startOcr(state.selectedIds),
   scanJournalCovers: ({ state }) => state.showCoverScan(true),
   selectFromAux: ({ state }) => state.selectFromAux(),
   selectIncomplete: ({ state }) => state.selectIncomplete(),
@@ -102,12 +96,18 @@ const DEEDS: Record<Exclude<MenuCommand, DialogCommand>, Deed> = {
     return key && copy(formatCiteCommand(state.settings.citeCommandTemplate, [key]))
   },
   copyBibtex: context => context.primary && copyExport(context, 'bibtex', [context.primary]),
-  copyCitation: async context =>
-    context.state.documentId && context.primary && copy(await citationText(context, context.primary)),
-  copyRtf: ({ state, bridge, primary }) =>
-    state.documentId &&
-    primary &&
-    bridge.copyRtf({ documentId: state.documentId, itemId: primary, styleId: state.settings.defaultCiteStyle }),
+  copyCitation: async context => {
+    if (!context.state.documentId || !context.primary) return
+    const text = await citationText(context, context.primary)
+    if (!text) throw new Error(tNow('citation.nothingToCite'))
+    await copy(text)
+  },
+  copyRtf: async ({ state, bridge, primary }) => {
+    const { documentId, settings } = state
+    if (!documentId || !primary) return
+    const { ok, error } = await bridge.copyRtf({ documentId, itemId: primary, styleId: settings.defaultCiteStyle })
+    if (!ok) throw new Error(error)
+  },
   copyRis: context => copyExport(context, 'ris', context.state.selectedIds),
   copyMinimalBibtex: context => copyExport(context, 'bibtex-minimal', context.state.selectedIds),
   copyBibitem: async context => {
@@ -137,10 +137,9 @@ export async function runCommand(command: MenuCommand, store: Store): Promise<vo
   const state = store.getState()
   if (state.dialog) return
   if (opensDialog(command)) return state.showDialog({ name: command })
-  const primary = state.selectedItemId
-  const selection = state.selectedIds.length ? state.selectedIds : primary ? [primary] : []
+  store.setState({ error: undefined })
   try {
-    await DEEDS[command]({ state, bridge: globalThis.tomarel, primary, selection })
+    await DEEDS[command]({ state, bridge: globalThis.tomarel, primary: state.selectedItemId })
   } catch (failure) {
     // The clipboard or a direct request: the store's actions keep their failures to themselves.
     store.setState({ error: messageOf(failure) })

@@ -146,11 +146,11 @@ export function IndexingPanel() {
     <FloatingPanel
       className="tq-index-panel"
       title={t('index.title')}
-      count={t('index.progress', run)}
-      progress={run}
+      count={run.error ? '' : t('index.progress', run)}
+      progress={run.error ? undefined : run}
       onClose={onClose}
     >
-      <p className="tq-hint">{t('index.hint')}</p>
+      <p className="tq-hint">{run.error ? t('index.failed', { error: run.error }) : t('index.hint')}</p>
     </FloatingPanel>
   )
 }

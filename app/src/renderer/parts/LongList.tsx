@@ -1,7 +1,7 @@
 // A list that may have thousands of rows: only those near the viewport exist in the page. What it stands in scrolls.
 
 import { defaultRangeExtractor, useVirtualizer, type Range } from '@tanstack/react-virtual'
-import { useRef, type ReactNode } from 'react'
+import { useRef, type KeyboardEvent, type ReactNode } from 'react'
 
 const OVERSCAN = 8
 
@@ -26,8 +26,16 @@ export function LongList({
     rangeExtractor: (range: Range) =>
       [...new Set([...defaultRangeExtractor(range), Math.min(focused.current, count - 1)])].sort((a, b) => a - b),
   })
+  // The browser's own way to an end stops where rows on it turn out to be higher than others.
+  function onKeyDown(event: KeyboardEvent) {
+    const end = { Home: 0, End: count - 1 }[event.key]
+    if (end === undefined) return
+    event.preventDefault()
+    virtual.scrollToIndex(end)
+  }
+
   return (
-    <ul ref={list} className="tq-longlist" style={{ height: virtual.getTotalSize() }}>
+    <ul ref={list} className="tq-longlist" style={{ height: virtual.getTotalSize() }} onKeyDown={onKeyDown}>
       {virtual.getVirtualItems().map(({ index, start }) => (
         // Keyed by its place: when a row goes, the focus stays where it was, now on the next one.
         <li

@@ -70,12 +70,20 @@ export function Modal({
   // moment later.
   useEffect(() => {
     const isLost = () => document.activeElement?.matches('body, :disabled') ?? true
-    if (!held.current || (!isLost() && document.activeElement !== dialog.current)) return
-    const { control, place } = held.current
-    if (control.isConnected) control.focus()
-    else (controls()[place] ?? controls().at(-1))?.focus()
-    if (isLost()) dialog.current!.focus()
-  })
+    /** Meanwhile the dialog itself has the focus. */
+    let isDisabled = false
+    const observer = new MutationObserver(() => {
+      isDisabled &&= document.activeElement === dialog.current
+      if (!held.current || !(isDisabled || isLost())) return
+      const { control, place } = held.current
+      if (control.isConnected) control.focus()
+      else (controls()[place] ?? controls().at(-1))?.focus()
+      isDisabled = isLost()
+      if (isDisabled) dialog.current!.focus()
+    })
+    observer.observe(dialog.current!, { subtree: true, childList: true, attributeFilter: ['disabled'] })
+    return () => observer.disconnect()
+  }, [])
 
   async function close() {
     blurFocused()

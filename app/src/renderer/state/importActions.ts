@@ -2,7 +2,6 @@
 
 import type { ImportResult, OnlineResult } from '#core/shared/contract.ts'
 import { changing } from './changing.ts'
-import { selectedAlone } from './selection.ts'
 import type { ActionTools, PdfReviewState } from './store.ts'
 import { storeT } from './translate.ts'
 
@@ -52,8 +51,8 @@ export function importActions({
     importOnline: result =>
       onDocument(async documentId => {
         const answer = await bridge.importOnline({ documentId, result })
-        const { affectedItemId: added } = answer
-        set({ selectedGroupId: undefined, ...(added && { selectedItemId: added, selectedIds: [added] }) })
+        set({ selectedGroupId: undefined })
+        if (answer.affectedItemId) get().select([answer.affectedItemId])
         await get().refresh(answer)
         return true
       }, false),
@@ -71,13 +70,9 @@ export function importActions({
     importFromDialog: () => importing(documentId => bridge.importDialog({ documentId })),
 
     async afterImport({ dirty, summary, addedIds, warnings, review }) {
-      const [added] = addedIds
-      set({
-        selectedGroupId: undefined,
-        importSummary: summary ?? null,
-        // Before the lists are loaded: the keys that follow mean the new entry.
-        ...(added !== undefined && selectedAlone(added)),
-      })
+      set({ selectedGroupId: undefined, importSummary: summary ?? null })
+      // Before the lists are loaded: the keys that follow mean the new entry.
+      if (addedIds.length) get().select(addedIds.slice(0, 1))
       await get().refresh({ dirty })
       if (warnings.length) set({ error: warnings.join('; ') })
       if (!review?.items.length) return

@@ -1,55 +1,76 @@
-// The store's actions on the open library itself: loading what the window shows of it, editing and saving it, and the
-// settings that govern how it looks.
+// The store's actions on the open library itself: loading what the window shows of it, editing and saving it.
 
 import { isBuiltinColumn } from '#core/shared/columns.ts'
-import { DEFAULT_SORT, type GroupNode } from '#core/shared/contract.ts'
+import {
+  DEFAULT_SORT,
+  type BatchOp,
+  type EditCommand,
+  type GroupNode,
+  type ItemDetail,
+  type OpenedDocument,
+} from '#core/shared/contract.ts'
 import { messageOf } from '#core/shared/messageOf.ts'
-import { mergeSettings, type Settings } from '#core/shared/settings.ts'
 import { changing } from './changing.ts'
-import { findDefaultGroupId, nextSort, sameGroup, successor, visibleRows } from './listing.ts'
-import { selectedAlone } from './selection.ts'
-import type { ActionTools, LibraryActions } from './store.ts'
-import { applyTheme } from './theme.ts'
+import { nextSort, successor, visibleRows } from './listing.ts'
+import type { ActionTools, OpenDialog } from './store.ts'
 
 const FIRST_ROWS = 100
 
 const libraryGroupId = (groups: GroupNode[]): string | undefined => groups.find(({ kind }) => kind === 'library')?.id
 
+export interface LibraryActions {
+  onDocumentOpened: (document: OpenedDocument) => Promise<void>
+  initEditor: (documentId: string, itemId: string) => Promise<void>
+  showDialog: (dialog: OpenDialog) => void
+  closeDialog: () => void
+  showCoverScan: (coverScan: boolean) => void
+  /** `dirty` is what the notice says of the document; a notice that says nothing means unsaved changes. */
+  reloadAfterExternalChange: (dirty?: boolean) => Promise<void>
+  /**
+   * After any change of the document: takes over what the answer tells, then loads everything that the window shows of
+   * it. An entry that the answer describes isn't asked for again.
+   */
+  refresh: (answer?: { dirty?: boolean; detail?: ItemDetail }) => Promise<void>
+  /** All rows, or as many as the limit says. */
+  loadPublications: (limit?: number) => Promise<void>
+  /** Loads the detail of the primary entry, when there is one. */
+  loadDetail: () => Promise<void>
+  loadMacros: () => Promise<void>
+  loadMultiPanel: () => Promise<void>
+  setSort: (key: string, additive?: boolean) => Promise<void>
+  setQuery: (query: string) => Promise<void>
+  setFullTextSearch: (on: boolean) => Promise<void>
+  edit: (command: EditCommand) => Promise<void>
+  batchEdit: (op: BatchOp) => Promise<void>
+  deleteSelection: () => Promise<void>
+  setColor: (colorIndex: number | null) => Promise<void>
+  save: () => Promise<void>
+  loadEntryTypes: () => Promise<void>
+  openEditor: (itemId: string) => void
+  openAnnotation: (itemId: string) => void
+  fieldSuggestions: (field: string) => Promise<string[]>
+}
+
+/** Whether an answer failed because the document has no such entry. */
+const isGone = (error = ''): boolean => error.startsWith('Unknown itemId')
+
 /** `leaveDocument` is called when another document takes the window. */
-export function libraryActions(tools: ActionTools, leaveDocument: () => void): LibraryActions {
-  const { bridge, get, set, attempt, reloadDetail } = tools
+export function libraryActions({ bridge, get, set, attempt }: ActionTools, leaveDocument: () => void): LibraryActions {
   let multiSeq = 0
-  /** Changes of the settings that are not answered yet, oldest first. */
-  const settingsSent = new Set<Partial<Settings>>()
-  let settingsLoading: Promise<Settings> | undefined
-  /** What the main process told last. All that it has made for this page follows them. */
-  let settingsTold: Settings | undefined
 
-  /** Takes over the settings, and loads what they show differently. */
-  async function followSettings(settings: Settings): Promise<void> {
-    const { columns } = get().settings
-    const before = settingsTold ?? settings
-    settingsTold = settings
-    set({ settings })
-    applyTheme(settings.theme)
-    if (!get().editorMode && String(settings.columns) !== String(columns)) await get().loadPublications()
-    if (JSON.stringify(settings.customTypes) !== JSON.stringify(before.customTypes)) await get().loadEntryTypes()
-    if (JSON.stringify(settings) === JSON.stringify(before)) return
-    if (get().selectedIds.length > 1) await get().loadMultiPanel()
-    else await reloadDetail()
-  }
+  /** What was typed in an editor window while its entry was gone, by what it changes. */
+  const unsent = new Map<string, EditCommand>()
 
-  const shownRows = () => visibleRows(get().rows, get().searched, get().ftsIds)
-
-  /** Takes deleted entries out of the selection. Where none is left, `next` takes their place. */
-  function leaveSelection(gone: readonly string[], next: string | undefined): void {
-    const { selectedIds, selectedItemId } = get()
-    const leaving = new Set(gone)
-    const rest = selectedIds.filter(id => !leaving.has(id))
-    const primary = selectedItemId && !leaving.has(selectedItemId) ? selectedItemId : (rest.at(-1) ?? next)
-    if (primary === undefined) return set({ selectedItemId: undefined, detail: undefined, selectedIds: [] })
-    set({ selectedItemId: primary, selectedIds: rest.length ? rest : [primary], selectionAnchor: primary })
-  }
+  /** Entries that an undo or another window has deleted leave the selection. */
+  const leaveDeleted = () =>
+    attempt(async () => {
+      const { documentId, selectedIds } = get()
+      if (!documentId || !selectedIds.length) return
+      const { rows } = await bridge.listPublications({ documentId, offset: 0, limit: -1, sort: DEFAULT_SORT })
+      const there = new Set(rows.map(row => row.id))
+      get().leaveSelection(selectedIds.filter(id => !there.has(id)))
+      await get().loadDetail()
+    }, undefined)
 
   /** Loads groups and rows; when the selected group is gone, those of the library. */
   async function loadLists(): Promise<void> {
@@ -64,6 +85,7 @@ export function libraryActions(tools: ActionTools, leaveDocument: () => void): L
   return {
     async onDocumentOpened(document) {
       if (document.documentId !== get().documentId) leaveDocument()
+      get().select([])
       set({
         documentId: document.documentId,
         displayName: document.displayName,
@@ -72,10 +94,7 @@ export function libraryActions(tools: ActionTools, leaveDocument: () => void): L
         dirty: document.dirty ?? false,
         selectedGroupId: undefined,
         selectedFolderId: undefined,
-        selectedItemId: undefined,
-        detail: undefined,
         error: undefined,
-        selectedIds: [],
         rows: [],
         loading: true,
         groups: [],
@@ -94,8 +113,7 @@ export function libraryActions(tools: ActionTools, leaveDocument: () => void): L
     async initEditor(documentId, itemId) {
       set({ editorMode: true, documentId, error: undefined })
       await get().loadSettings()
-      set({ selectedItemId: itemId, selectedIds: [itemId] })
-      await get().loadDetail(itemId)
+      await get().selectItem(itemId)
     },
 
     showDialog: dialog => set({ dialog, error: undefined }),
@@ -108,11 +126,11 @@ export function libraryActions(tools: ActionTools, leaveDocument: () => void): L
     reloadAfterExternalChange: (dirty = true) =>
       changing(async () => {
         const { selectedItemId: primary } = get()
-        const next = primary === undefined ? undefined : successor(shownRows(), [primary])
+        const next = primary === undefined ? undefined : successor(visibleRows(get()), [primary])
         await get().refresh({ dirty })
         // Undone or deleted elsewhere, the primary entry leaves its place to the next row.
         const isLost = primary !== undefined && get().selectedItemId === undefined
-        if (isLost && shownRows().some(({ id }) => id === next)) await get().selectItem(next!)
+        if (isLost && visibleRows(get()).some(({ id }) => id === next)) await get().selectItem(next!)
       }),
 
     async refresh({ dirty, detail } = {}) {
@@ -120,28 +138,13 @@ export function libraryActions(tools: ActionTools, leaveDocument: () => void): L
       if (!documentId) return
       const shown = detail !== undefined && detail.id === get().selectedItemId
       set({ ...(dirty !== undefined && { dirty }), ...(shown && { detail }) })
-      if (shown && detail.lacksCitations) void reloadDetail()
+      if (shown && detail.lacksCitations) void get().loadDetail()
       if (!editorMode) await loadLists()
-      if (!shown) await reloadDetail()
+      if (!shown) await get().loadDetail()
       if (editorMode) return
       if (get().selectedIds.length > 1) void get().loadMultiPanel()
       await get().loadMacros()
     },
-
-    loadGroups: () =>
-      attempt(async () => {
-        const { documentId } = get()
-        if (!documentId) return
-        const { groups } = await bridge.listGroups({ documentId })
-        const itemCount = groups.find(group => group.kind === 'library')?.count ?? get().itemCount
-        const { groups: before, selectedGroupId, selectedFolderId } = get()
-        set({
-          groups,
-          itemCount,
-          selectedGroupId: sameGroup(before, groups, selectedGroupId) ?? findDefaultGroupId(groups),
-          selectedFolderId: sameGroup(before, groups, selectedFolderId),
-        })
-      }, undefined),
 
     async loadPublications(limit = -1) {
       const { documentId, sort, selectedGroupId, settings } = get()
@@ -163,21 +166,30 @@ export function libraryActions(tools: ActionTools, leaveDocument: () => void): L
       set({ loading: false })
     },
 
-    async loadDetail(itemId) {
-      const { documentId } = get()
-      if (!documentId) return
-      set({ selectedItemId: itemId, detailLoading: true })
+    async loadDetail() {
+      const { documentId, selectedItemId: itemId } = get()
+      if (!documentId || itemId === undefined) return
+      set({ detailLoading: true })
       try {
         const detail = await bridge.getItemDetail({ documentId, itemId })
-        if (get().selectedItemId === itemId) set({ detail, detailLoading: false })
+        if (get().selectedItemId !== itemId) return
+        set({ detail, detailLoading: false })
+        if (!get().editorMode || !isGone(get().error)) return
+        // An undo has brought the entry back.
+        set({ error: undefined })
+        const commands = [...unsent.values()]
+        unsent.clear()
+        for (const command of commands) await get().edit(command)
       } catch (failure) {
         const error = messageOf(failure)
         // An undo or another window deleted the entry. An editor window says so, and keeps on screen what was typed.
-        const gone = !get().editorMode && error.startsWith('Unknown itemId')
+        const gone = !get().editorMode && isGone(error)
         if (!gone) set({ error })
         if (get().selectedItemId !== itemId) return
         set({ detailLoading: false })
-        if (gone) leaveSelection([itemId], undefined)
+        if (!gone) return
+        get().leaveSelection([itemId])
+        await leaveDeleted()
       }
     },
 
@@ -195,25 +207,12 @@ export function libraryActions(tools: ActionTools, leaveDocument: () => void): L
         const multiPanel = await bridge.renderMultiPanel({ documentId, itemIds: selectedIds })
         if (seq === multiSeq && get().selectedIds.length > 1) set({ multiPanel })
       } catch (failure) {
-        if (seq === multiSeq) set({ error: messageOf(failure) })
+        if (seq !== multiSeq) return
+        const error = messageOf(failure)
+        if (isGone(error)) await leaveDeleted()
+        else set({ error })
       }
     },
-
-    selectGroup(groupId) {
-      set({ selectedGroupId: groupId, selectedFolderId: undefined })
-      return get().loadPublications()
-    },
-
-    selectFolder(folderId) {
-      set({ selectedFolderId: folderId, selectedGroupId: undefined })
-      return get().loadPublications()
-    },
-
-    exportFolderTree: folderId =>
-      attempt(async () => {
-        const { documentId } = get()
-        if (documentId) await bridge.exportFolderTree({ documentId, folderId })
-      }, undefined),
 
     setSort(key, additive = false) {
       set({ sort: nextSort(get().sort, key, additive) })
@@ -247,17 +246,23 @@ export function libraryActions(tools: ActionTools, leaveDocument: () => void): L
         if (!documentId) return
         // The request leaves in the same tick as the blur that caused it: a page that is unloading sends no later one.
         const answer = changing(() => bridge.applyEdit({ documentId, command }))
+        answer.catch((failure: unknown) => {
+          if (editorMode && isGone(messageOf(failure)))
+            unsent.set('field' in command ? `${command.kind} ${command.field}` : command.kind, command)
+        })
         // At once, or a second click on Delete would mean the same entry.
-        if (command.kind === 'deleteEntry') leaveSelection([command.itemId], successor(shownRows(), [command.itemId]))
+        if (command.kind === 'deleteEntry')
+          get().leaveSelection([command.itemId], successor(visibleRows(get()), [command.itemId]))
         const { dirty, affectedItemId, detail } = await answer
         set({ error: undefined })
         if (['addEntry', 'duplicateEntry', 'mergeEntries'].includes(command.kind) && !editorMode)
           set({ selectedGroupId: undefined })
         // Whoever selected another entry meanwhile keeps it.
         const follows = get().selectedItemId === primary || (command.kind === 'addEntry' && !editorMode)
-        if (follows && affectedItemId && affectedItemId !== primary) set(selectedAlone(affectedItemId))
-        await get().refresh({ dirty, ...(detail && { detail }) })
+        if (follows && affectedItemId && affectedItemId !== primary) get().select([affectedItemId])
+        // Before the rest: what is typed now is meant for the new entry.
         if (command.kind === 'addEntry' && affectedItemId && !editorMode) get().openEditor(affectedItemId)
+        await get().refresh({ dirty, ...(detail && { detail }) })
       }, undefined),
 
     batchEdit: op =>
@@ -265,20 +270,20 @@ export function libraryActions(tools: ActionTools, leaveDocument: () => void): L
         const { documentId, selectedIds } = get()
         if (!documentId || !selectedIds.length) return
         const answer = changing(() => bridge.batchEdit({ documentId, itemIds: selectedIds, op }))
-        const next = successor(shownRows(), selectedIds)
+        const next = successor(visibleRows(get()), selectedIds)
         const { dirty } = await answer
-        if (op.kind === 'delete') leaveSelection(selectedIds, next)
+        if (op.kind === 'delete') get().leaveSelection(selectedIds, next)
         await get().refresh({ dirty })
       }, undefined),
 
     async deleteSelection() {
       // What a search or another group keeps out of sight is never deleted with the rest.
-      const selected = new Set([...get().selectedIds, get().selectedItemId])
-      const ids = shownRows().flatMap(({ id }) => (selected.has(id) ? [id] : []))
-      const [itemId] = ids
+      const { selectedIds, leaveSelection } = get()
+      const shown = new Set(visibleRows(get()).map(row => row.id))
+      const [itemId, ...others] = selectedIds.filter(id => shown.has(id))
       if (itemId === undefined) return
-      if (ids.length === 1) return get().edit({ kind: 'deleteEntry', itemId })
-      set({ selectedIds: ids })
+      if (!others.length) return get().edit({ kind: 'deleteEntry', itemId })
+      leaveSelection(selectedIds.filter(id => !shown.has(id)))
       await get().batchEdit({ kind: 'delete' })
     },
 
@@ -303,50 +308,16 @@ export function libraryActions(tools: ActionTools, leaveDocument: () => void): L
       }
     },
 
-    loadSettings: () =>
-      attempt(async () => {
-        settingsLoading = bridge.getSettings({}).finally(() => (settingsLoading = undefined))
-        await followSettings(await settingsLoading)
-      }, undefined),
-
-    saveSettings: change =>
-      attempt(async () => {
-        // A press on a button of a window also gives it the focus: what other windows have changed is just arriving.
-        if (typeof change === 'function' && settingsLoading) await settingsLoading.catch(() => {})
-        const patch =
-          typeof change === 'function' ? change([...settingsSent].reduce(mergeSettings, get().settings)) : change
-        if (!patch) return
-        settingsSent.add(patch)
-        const settings = await bridge.updateSettings({ patch }).finally(() => settingsSent.delete(patch))
-        set({ error: undefined })
-        await followSettings(settings)
-      }, undefined),
-
-    setLayout(patch, persist = true) {
-      const { settings } = get()
-      const layout = { ...settings.layout, ...patch }
-      set({ settings: { ...settings, layout } })
-      if (persist) bridge.updateSettings({ patch: { layout } }).catch(() => {})
-    },
-
-    toggleColumn: key =>
-      get().saveSettings(({ columns }) => ({
-        columns: columns.includes(key) ? columns.filter(column => column !== key) : [...columns, key],
-      })),
-
     loadEntryTypes: () => attempt(async () => set({ entryTypes: (await bridge.listEntryTypes()).types }), undefined),
-
-    loadCitationStyles: () =>
-      attempt(async () => set({ citationStyles: (await bridge.listCitationStyles({})).styles }), undefined),
 
     openEditor(itemId) {
       const { documentId } = get()
-      if (documentId && itemId) bridge.openEditor({ documentId, itemId }).catch(() => {})
+      if (documentId && itemId) changing(() => bridge.openEditor({ documentId, itemId })).catch(() => {})
     },
 
     openAnnotation(itemId) {
       const { documentId } = get()
-      if (documentId && itemId) bridge.openAnnotation({ documentId, itemId }).catch(() => {})
+      if (documentId && itemId) changing(() => bridge.openAnnotation({ documentId, itemId })).catch(() => {})
     },
 
     async fieldSuggestions(field) {
@@ -357,11 +328,5 @@ export function libraryActions(tools: ActionTools, leaveDocument: () => void): L
         () => [],
       )
     },
-
-    groupConditions: groupId =>
-      attempt(async () => {
-        const { documentId } = get()
-        return documentId ? await bridge.groupConditions({ documentId, groupId }) : undefined
-      }, undefined),
   }
 }

@@ -2,11 +2,12 @@
 
 import { DEFAULT_SORT, type GroupNode, type PublicationRow, type SortSpec } from '#core/shared/contract.ts'
 import { parseSearchQuery, type SearchToken } from '#core/shared/searchQuery.ts'
+import type { StoreState } from './store.ts'
 
-/** True when every token's words stand in the text, side by side. */
+/** True when every token's words stand in the text, side by side. What parts them in a query does so in the text. */
 function searchTokensMatch(text: string, tokens: SearchToken[]): boolean {
-  const lower = text.toLowerCase()
-  return tokens.every(token => lower.includes(token.words.join(' ')))
+  const plain = text.toLowerCase().replace(/[\s*()]+/g, ' ')
+  return tokens.every(token => plain.includes(token.words.join(' ')))
 }
 
 function filterRows(rows: PublicationRow[], query: string): PublicationRow[] {
@@ -17,16 +18,18 @@ function filterRows(rows: PublicationRow[], query: string): PublicationRow[] {
   )
 }
 
-let last: { rows: PublicationRow[]; query: string; ftsIds: string[] | null; shown: PublicationRow[] } | undefined
+type Listed = Pick<StoreState, 'rows' | 'searched' | 'ftsIds'>
+
+let last: (Listed & { shown: PublicationRow[] }) | undefined
 
 /**
- * The rows that every view of the list uses: the hits of the search index in their order, else the rows that match.
- * Table, footer and commands ask for the same ones in turn.
+ * The rows that every view of the list shows and every command means: the hits of the search index in their order, else
+ * the rows that match. The same state gives the same array, so components may select it.
  */
-export function visibleRows(rows: PublicationRow[], query: string, ftsIds: string[] | null): PublicationRow[] {
-  if (!query.trim()) return rows
-  if (last?.rows !== rows || last.query !== query || last.ftsIds !== ftsIds)
-    last = { rows, query, ftsIds, shown: ftsIds ? hits(rows, ftsIds) : filterRows(rows, query) }
+export function visibleRows({ rows, searched, ftsIds }: Listed): PublicationRow[] {
+  if (!searched.trim()) return rows
+  if (last?.rows !== rows || last.searched !== searched || last.ftsIds !== ftsIds)
+    last = { rows, searched, ftsIds, shown: ftsIds ? hits(rows, ftsIds) : filterRows(rows, searched) }
   return last.shown
 }
 

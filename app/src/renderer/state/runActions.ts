@@ -32,7 +32,7 @@ function together(ms: number, show: () => void): () => void {
 }
 
 /** `endRuns` forgets the runs under way: another document took the window. */
-export function runActions({ bridge, get, set, attempt, onDocument, reloadDetail }: ActionTools): RunActions & {
+export function runActions({ bridge, get, set, attempt, onDocument }: ActionTools): RunActions & {
   endRuns: () => void
 } {
   const oaRun = createRunner(
@@ -68,7 +68,7 @@ export function runActions({ bridge, get, set, attempt, onDocument, reloadDetail
               tell(({ done, results }) => ({ done: done + more.length, results: [...results, ...more] }))
             })
             const showRows = together(ROWS_MS, () => {
-              if (current()) void get().loadPublications().then(reloadDetail)
+              if (current()) void get().loadPublications().then(get().loadDetail)
             })
             const unsubscribe = bridge.onOaPdfProgress(({ documentId: from, result }) => {
               if (from !== documentId || !current()) return
@@ -140,13 +140,14 @@ export function runActions({ bridge, get, set, attempt, onDocument, reloadDetail
 
     closeOcr: () => set({ ocr: null }),
 
-    applyIndexProgress({ documentId, done, total }) {
+    applyIndexProgress({ documentId, done, total, error }) {
       if (documentId !== get().documentId) return
       // The search under way finds more now.
       if (total && done >= total && get().query.trim()) void get().setQuery(get().query)
-      if (done === 0) set({ indexDismissed: null })
+      if (done === 0 && !error) set({ indexDismissed: null })
       if (get().indexDismissed === documentId) return
-      set({ indexing: total === 0 || done >= total ? null : { done, total } })
+      if (error) set({ indexing: { done, total, error } })
+      else set({ indexing: done >= total ? null : { done, total } })
     },
 
     dismissIndexing: () => set({ indexing: null, indexDismissed: get().documentId ?? null }),

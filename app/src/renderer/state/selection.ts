@@ -1,28 +1,32 @@
 // Which entries of the list are selected, by clicks, keys and cite keys. The primary one is the one whose detail is shown.
+// `select` alone writes the selection. Whoever changes it calls that, or one of the actions here that do.
 
 import { rangeBetween, visibleRows } from './listing.ts'
 import type { ActionTools } from './store.ts'
 
 export interface SelectionActions {
+  /**
+   * Selects these entries and no others. `primary` is one of them, and the keyboard extends the selection from `anchor`.
+   * The primary one's detail is still to be loaded.
+   */
+  select: (itemIds: readonly string[], primary?: string, anchor?: string) => void
+  /** Takes these entries out of the selection. Where none is left, `next` takes their place. */
+  leaveSelection: (gone: readonly string[], next?: string) => void
   selectItem: (itemId: string) => Promise<void>
   /** Selects an entry that the table may not show: leaves the group or the search that hides it. */
   revealItem: (itemId: string) => Promise<void>
   toggleSelect: (itemId: string) => void
-  rangeSelectTo: (itemId: string, orderedIds: string[]) => void
-  extendSelectionTo: (itemId: string, orderedIds: string[]) => void
-  selectAll: (orderedIds: string[]) => void
+  /** Selects the rows between the primary entry and this one. */
+  rangeSelectTo: (itemId: string) => void
+  /** Selects the rows between the anchor and this one. */
+  extendSelectionTo: (itemId: string) => void
+  /** Selects all rows on show. */
+  selectAll: () => void
   selectByCiteKey: (citeKey: string) => Promise<void>
   selectByCiteKeys: (citeKeys: string[]) => Promise<void>
   selectFromAux: () => Promise<void>
   selectIncomplete: () => Promise<void>
 }
-
-/** The state in which an entry alone is selected; its detail is still to be loaded. */
-export const selectedAlone = (itemId: string) => ({
-  selectedItemId: itemId,
-  selectedIds: [itemId],
-  selectionAnchor: itemId,
-})
 
 export function selectionActions({ bridge, get, set, attempt }: ActionTools): SelectionActions {
   const libraryGroupId = () => get().groups.find(group => group.kind === 'library')?.id
@@ -37,63 +41,77 @@ export function selectionActions({ bridge, get, set, attempt }: ActionTools): Se
   }
 
   async function selectAnswered(ids: string[]): Promise<void> {
-    const [first] = ids
-    if (first === undefined) return
+    if (!ids.length) return
     const library = libraryGroupId()
     if (library && get().selectedGroupId !== library) {
       set({ selectedGroupId: library })
       await get().loadPublications()
     }
-    set({ selectedIds: [...ids], selectedItemId: first })
-    await get().loadDetail(first)
+    get().select(ids)
+    await get().loadDetail()
   }
 
-  function selectRange(itemId: string, orderedIds: string[], from: string | undefined): void {
-    const range = rangeBetween(orderedIds, from, itemId)
+  const shownIds = () => visibleRows(get()).map(row => row.id)
+
+  function selectRange(from: string | undefined, itemId: string): void {
+    const range = rangeBetween(shownIds(), from, itemId)
     if (!range) return void get().selectItem(itemId)
-    set({ selectedIds: range })
-    void get().loadDetail(itemId)
+    get().select(range, itemId, get().selectionAnchor)
+    void get().loadDetail()
   }
 
   return {
+    select(itemIds, primary = itemIds[0], anchor = primary) {
+      set({
+        selectedIds: [...itemIds],
+        selectedItemId: primary,
+        selectionAnchor: anchor,
+        ...(primary === undefined && { detail: undefined }),
+      })
+    },
+
+    leaveSelection(gone, next) {
+      const { selectedIds, selectedItemId, select } = get()
+      const leaving = new Set(gone)
+      const rest = selectedIds.filter(id => !leaving.has(id))
+      if (rest.length) select(rest, rest.find(id => id === selectedItemId) ?? rest.at(-1))
+      else select(next === undefined ? [] : [next])
+    },
+
     selectItem(itemId) {
-      set({ selectedIds: [itemId], selectionAnchor: itemId })
-      return get().loadDetail(itemId)
+      get().select([itemId])
+      return get().loadDetail()
     },
 
     async revealItem(itemId) {
       const shown = () => get().rows.some(row => row.id === itemId)
       const found = await findInLibrary(1, () => (shown() ? [itemId] : []))
       if (!found.length) return
-      const { rows, query, ftsIds } = get()
-      if (!visibleRows(rows, query, ftsIds).some(row => row.id === itemId)) await get().setQuery('')
+      if (!shownIds().includes(itemId)) await get().setQuery('')
       await get().selectItem(itemId)
     },
 
     toggleSelect(itemId) {
-      const { selectedIds } = get()
-      const removed = selectedIds.includes(itemId)
-      const ids = removed ? selectedIds.filter(id => id !== itemId) : [...selectedIds, itemId]
-      set({ selectedIds: ids })
-      const primary = removed ? ids.at(-1) : itemId
-      if (primary === undefined) set({ selectedItemId: undefined, detail: undefined })
-      else void get().loadDetail(primary)
+      const { selectedIds, selectionAnchor, select } = get()
+      const rest = selectedIds.filter(id => id !== itemId)
+      const ids = rest.length < selectedIds.length ? rest : [...rest, itemId]
+      select(ids, ids.at(-1), selectionAnchor)
+      void get().loadDetail()
     },
 
-    rangeSelectTo(itemId, orderedIds) {
-      selectRange(itemId, orderedIds, get().selectedItemId ?? get().selectedIds[0])
-    },
+    rangeSelectTo: itemId => selectRange(get().selectedItemId, itemId),
 
-    extendSelectionTo(itemId, orderedIds) {
-      selectRange(itemId, orderedIds, get().selectionAnchor ?? get().selectedItemId)
-    },
+    extendSelectionTo: itemId => selectRange(get().selectionAnchor, itemId),
 
-    selectAll(orderedIds) {
-      const { selectedItemId } = get()
-      const primary = selectedItemId && orderedIds.includes(selectedItemId) ? selectedItemId : orderedIds[0]
-      if (primary === undefined) return
-      set({ selectedIds: [...orderedIds], selectionAnchor: primary })
-      if (primary !== selectedItemId) void get().loadDetail(primary)
+    selectAll() {
+      const { selectedItemId, select, loadDetail } = get()
+      const ids = shownIds()
+      if (!ids.length) return
+      select(
+        ids,
+        ids.find(id => id === selectedItemId),
+      )
+      if (get().selectedItemId !== selectedItemId) void loadDetail()
     },
 
     async selectByCiteKey(citeKey) {
@@ -114,10 +132,9 @@ export function selectionActions({ bridge, get, set, attempt }: ActionTools): Se
         const byKey = new Map(get().rows.map(row => [row.citeKey.toLowerCase(), row.id]))
         return keys.flatMap(key => byKey.get(key) ?? [])
       })
-      const [first] = ids
-      if (first === undefined) return
-      set({ selectedIds: ids, selectionAnchor: first })
-      await get().loadDetail(first)
+      if (!ids.length) return
+      get().select(ids)
+      await get().loadDetail()
     },
 
     selectFromAux: () =>

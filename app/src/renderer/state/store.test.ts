@@ -1,5 +1,5 @@
 import { beforeEach, expect, test, vi } from 'vitest'
-import type { ItemDetail, PublicationRow } from '#core/shared/contract.ts'
+import type { ItemDetail, OnlineResult, PublicationRow } from '#core/shared/contract.ts'
 import { DEFAULT_SETTINGS, mergeSettings, type Settings } from '#core/shared/settings.ts'
 import type { Tomarel } from '../../bridge/bridge.ts'
 import { autosave } from './autosave.ts'
@@ -79,7 +79,7 @@ test('clicks on headers, with and without Shift', async () => {
 })
 
 test('the main process alone says whether there are unsaved changes, and every change loads the groups anew', async () => {
-  state().selectAll(IDS)
+  state().selectAll()
   answers.batchEdit = () => ({ dirty: false, count: 0 }) // they all had the keyword
   await state().batchEdit({ kind: 'addKeyword', keyword: 'k' })
   expect(state().dirty).toBe(false)
@@ -93,9 +93,17 @@ test('the main process alone says whether there are unsaved changes, and every c
 test('the keyboard extends a selection from its anchor', async () => {
   await state().selectItem('2')
   state().toggleSelect('5')
-  state().extendSelectionTo('4', IDS)
+  state().extendSelectionTo('4')
   expect(state().selectedIds).toEqual(['2', '3', '4'])
   expect(state().selectedItemId).toBe('4')
+})
+
+test('after an import from an online source the keyboard goes on from the new entry', async () => {
+  await state().selectItem('1')
+  answers.importOnline = () => ({ dirty: true, affectedItemId: '4' })
+  await state().importOnline({} as OnlineResult)
+  state().extendSelectionTo('3')
+  expect(state().selectedIds).toEqual(['3', '4'])
 })
 
 test('late answers to older questions are dropped', async () => {
@@ -192,10 +200,22 @@ test('a deleted entry leaves the screen, but not that of the window that edits i
   await state().reloadAfterExternalChange()
   expect(state()).toMatchObject({ selectedIds: [], selectedItemId: undefined, detail: undefined })
   expect(state().error).toBeUndefined()
-  store.setState({ editorMode: true, selectedItemId: '2', detail: detail('2') })
+  state().select(['2'])
+  store.setState({ editorMode: true, detail: detail('2') })
   await state().reloadAfterExternalChange()
   expect(state().detail?.id).toBe('2')
   expect(state().error).toBe('Unknown itemId: 2')
+})
+
+test('of several selected entries, those that an undo takes away are selected no more', async () => {
+  state().selectAll()
+  answers.listPublications = () => ({ rows: ['1', '3'].map(row), total: 2 })
+  answers.renderMultiPanel = () => {
+    throw new Error('Unknown itemId: 2')
+  }
+  await state().reloadAfterExternalChange()
+  await vi.waitFor(() => expect(state().selectedIds).toEqual(['1', '3']))
+  expect(state().error).toBeUndefined()
 })
 
 test('a search that failed is no empty answer', async () => {

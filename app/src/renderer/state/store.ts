@@ -10,10 +10,8 @@ import { createStore as createZustand, type StoreApi } from 'zustand/vanilla'
 import {
   CITATION_STYLES,
   DEFAULT_SORT,
-  type BatchOp,
   type Bytes,
   type CslStyleDescriptor,
-  type EditCommand,
   type EntryTypeInfo,
   type GroupNode,
   type ImportSummary,
@@ -21,23 +19,29 @@ import {
   type MacroRow,
   type OaEntryResult,
   type OcrEntryResult,
-  type OpenedDocument,
   type PublicationRow,
-  type SmartGroupDefinition,
   type SortSpec,
 } from '#core/shared/contract.ts'
 import type { Translate } from '#core/shared/i18n.ts'
 import type { DialogCommand } from '#core/shared/commands.ts'
-import { DEFAULT_SETTINGS, type LayoutSettings, type Settings } from '#core/shared/settings.ts'
+import { DEFAULT_SETTINGS, type Settings } from '#core/shared/settings.ts'
 import { messageOf } from '#core/shared/messageOf.ts'
 import { storeT } from './translate.ts'
 import type { Tomarel } from '../../bridge/bridge.ts'
-import { libraryActions } from './libraryActions.ts'
+import { assistantActions, type AssistantActions } from './assistantActions.ts'
+import { attachmentActions, type AttachmentActions } from './attachmentActions.ts'
+import { citationStyleActions, type CitationStyleActions } from './citationStyleActions.ts'
+import { exportActions, type ExportActions } from './exportActions.ts'
+import { findActions, type FindActions } from './findActions.ts'
+import { groupActions, type GroupActions } from './groupActions.ts'
 import { importActions, type ImportActions } from './importActions.ts'
+import { libraryActions, type LibraryActions } from './libraryActions.ts'
 import { runActions, type RunActions } from './runActions.ts'
 import type { RunState } from './runs.ts'
+import { scriptActions, type ScriptActions } from './scriptActions.ts'
 import { selectionActions, type SelectionActions } from './selection.ts'
-import { serviceActions, type ServiceActions } from './storeServices.ts'
+import { settingsActions, type SettingsActions } from './settingsActions.ts'
+import { texPreviewActions, type TexPreviewActions } from './texPreviewActions.ts'
 
 export type OaLookupState = RunState<OaEntryResult>
 export interface OcrState extends RunState<OcrEntryResult> {
@@ -109,7 +113,7 @@ export interface StoreState {
   coverScan: boolean
   oaLookup: OaLookupState | null
   ocr: OcrState | null
-  indexing: { done: number; total: number } | null
+  indexing: { done: number; total: number; error?: string } | null
   indexDismissed: string | null
   pdfReview: PdfReviewState | null
   /** The store serves one entry of an editor or annotation window, or a staged draft. */
@@ -117,55 +121,20 @@ export interface StoreState {
   texPreviewState: TexPreviewState
 }
 
-/**
- * Members to set. What depends on their present values is a function of the settings with all changes that are on their
- * way: of two quick changes of one list both last. Without an answer it changes nothing.
- */
-export type SettingsChange = Partial<Settings> | ((settings: Settings) => Partial<Settings> | undefined)
-
-export interface LibraryActions {
-  onDocumentOpened: (document: OpenedDocument) => Promise<void>
-  initEditor: (documentId: string, itemId: string) => Promise<void>
-  showDialog: (dialog: OpenDialog) => void
-  closeDialog: () => void
-  showCoverScan: (coverScan: boolean) => void
-  /** `dirty` is what the notice says of the document; a notice that says nothing means unsaved changes. */
-  reloadAfterExternalChange: (dirty?: boolean) => Promise<void>
-  /**
-   * After any change of the document: takes over what the answer tells, then loads everything that the window shows of
-   * it. An entry that the answer describes isn't asked for again.
-   */
-  refresh: (answer?: { dirty?: boolean; detail?: ItemDetail }) => Promise<void>
-  loadGroups: () => Promise<void>
-  /** All rows, or as many as the limit says. */
-  loadPublications: (limit?: number) => Promise<void>
-  loadDetail: (itemId: string) => Promise<void>
-  loadMacros: () => Promise<void>
-  loadMultiPanel: () => Promise<void>
-  selectGroup: (groupId: string) => Promise<void>
-  selectFolder: (folderId: string) => Promise<void>
-  exportFolderTree: (folderId: string) => Promise<void>
-  setSort: (key: string, additive?: boolean) => Promise<void>
-  setQuery: (query: string) => Promise<void>
-  setFullTextSearch: (on: boolean) => Promise<void>
-  edit: (command: EditCommand) => Promise<void>
-  batchEdit: (op: BatchOp) => Promise<void>
-  deleteSelection: () => Promise<void>
-  setColor: (colorIndex: number | null) => Promise<void>
-  save: () => Promise<void>
-  loadSettings: () => Promise<void>
-  saveSettings: (change: SettingsChange) => Promise<void>
-  setLayout: (patch: Partial<LayoutSettings>, persist?: boolean) => void
-  toggleColumn: (key: string) => Promise<void>
-  loadEntryTypes: () => Promise<void>
-  loadCitationStyles: () => Promise<void>
-  openEditor: (itemId: string) => void
-  openAnnotation: (itemId: string) => void
-  fieldSuggestions: (field: string) => Promise<string[]>
-  groupConditions: (groupId: string) => Promise<SmartGroupDefinition | undefined>
-}
-
-export type StoreRecord = StoreState & LibraryActions & SelectionActions & ImportActions & RunActions & ServiceActions
+export type StoreRecord = StoreState &
+  LibraryActions &
+  SelectionActions &
+  GroupActions &
+  SettingsActions &
+  ImportActions &
+  ExportActions &
+  AttachmentActions &
+  FindActions &
+  CitationStyleActions &
+  TexPreviewActions &
+  RunActions &
+  ScriptActions &
+  AssistantActions
 export type Store = StoreApi<StoreRecord>
 
 /** What all actions work with. */
@@ -177,8 +146,6 @@ export interface ActionTools {
   attempt: <T>(body: () => Promise<T>, otherwise: T) => Promise<T>
   /** The same for the open document; without one the answer is `otherwise`. */
   onDocument: <T>(body: (documentId: string) => Promise<T>, otherwise: T) => Promise<T>
-  /** Loads the primary entry's detail again, when there is one. */
-  reloadDetail: () => Promise<void>
 }
 
 export const citeStyleLabel = (styles: CslStyleDescriptor[], styleId: string): string =>
@@ -245,10 +212,6 @@ export function createStore(bridge: Tomarel): Store {
           const { documentId } = get()
           return documentId ? await body(documentId) : otherwise
         }, otherwise),
-      reloadDetail: async () => {
-        const { selectedItemId } = get()
-        if (selectedItemId) await get().loadDetail(selectedItemId)
-      },
     }
     const { endRuns, ...runs } = runActions(tools)
     const { endReviews, ...imports } = importActions(tools)
@@ -260,9 +223,17 @@ export function createStore(bridge: Tomarel): Store {
       ...initialState(),
       ...libraryActions(tools, leaveDocument),
       ...selectionActions(tools),
+      ...groupActions(tools),
+      ...settingsActions(tools),
       ...imports,
+      ...exportActions(tools),
+      ...attachmentActions(tools),
+      ...findActions(tools),
+      ...citationStyleActions(tools),
+      ...texPreviewActions(tools),
       ...runs,
-      ...serviceActions(tools),
+      ...scriptActions(tools),
+      ...assistantActions(tools),
     }
   })
 }

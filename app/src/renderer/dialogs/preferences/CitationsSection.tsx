@@ -1,7 +1,7 @@
 // How references and cite commands are written.
 
 import { useStore, useT } from '../../state/store.ts'
-import { CitationStyles } from '../CitationStyles.tsx'
+import { CitationStyles } from './CitationStyles.tsx'
 import type { SectionProps } from '../Preferences.tsx'
 import { ChoiceRow, Hint, TextRow, TickRow } from './rows.tsx'
 

@@ -3,6 +3,7 @@
 import { useState } from 'react'
 import { COLUMNS, isBuiltinColumn, type ColumnKey } from '#core/shared/columns.ts'
 import { IconButton } from '../../parts/IconButton.tsx'
+import { oneClick } from '../../parts/oneClick.ts'
 import { isEnter } from '../../parts/isEnter.ts'
 import { useT } from '../../state/store.ts'
 import type { SectionProps } from '../Preferences.tsx'
@@ -37,10 +38,7 @@ function ColumnsSection({ columns, save }: { columns: string[]; save: SectionPro
               icon="close"
               label={t('prefs.removeColumn')}
               className="tq-btn--quiet tq-btn--small"
-              // The next row moves under the pointer of a double click.
-              onClick={({ detail }) =>
-                detail > 1 || void save(now => ({ columns: now.columns.filter(column => column !== key) }))
-              }
+              onClick={oneClick(() => save(now => ({ columns: now.columns.filter(column => column !== key) })))}
             />
           </li>
         ))}

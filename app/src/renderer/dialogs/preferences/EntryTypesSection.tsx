@@ -4,6 +4,7 @@ import { useState } from 'react'
 import { canBeType } from '#core/shared/entryTypes.ts'
 import type { CustomType } from '#core/shared/settings.ts'
 import { IconButton } from '../../parts/IconButton.tsx'
+import { oneClick } from '../../parts/oneClick.ts'
 import { isEnter } from '../../parts/isEnter.ts'
 import { useStore, useT } from '../../state/store.ts'
 import type { SectionProps } from '../Preferences.tsx'
@@ -55,7 +56,7 @@ export function EntryTypesSection(props: SectionProps) {
               icon="close"
               label={t('prefs.deleteType')}
               className="tq-btn--quiet"
-              onClick={({ detail }) => detail > 1 || void remove(id)}
+              onClick={oneClick(() => remove(id))}
             />
           </div>
           <NamesRow label={t('prefs.required')} names={required} save={names => change(id, { required: names })} />

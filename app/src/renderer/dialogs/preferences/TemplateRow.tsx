@@ -4,6 +4,7 @@ import { useState } from 'react'
 import type { PanelFork } from '#core/shared/settings.ts'
 import { useDraft } from '../../entry/fields.tsx'
 import { IconButton } from '../../parts/IconButton.tsx'
+import { oneClick } from '../../parts/oneClick.ts'
 import { CodeEditor } from '../../parts/lazyEditor.tsx'
 import { useStore, useT } from '../../state/store.ts'
 import { TextField } from './rows.tsx'
@@ -63,7 +64,7 @@ export function TemplateRow({ template, taken, onChange, onRemove, ...preview }:
           icon="close"
           label={t('prefs.deleteTemplate')}
           className="tq-btn--quiet"
-          onClick={({ detail }) => detail > 1 || onRemove()}
+          onClick={oneClick(onRemove)}
         />
       </div>
       <CodeEditor language="html" minHeight="140px" value={body} onChange={type} onBlur={text => commit(text, text)} />

@@ -1,7 +1,8 @@
 // The user's own citation styles, as a group of the preferences: install one from a file, remove one.
 
-import { IconButton } from '../parts/IconButton.tsx'
-import { useStore, useT } from '../state/store.ts'
+import { IconButton } from '../../parts/IconButton.tsx'
+import { oneClick } from '../../parts/oneClick.ts'
+import { useStore, useT } from '../../state/store.ts'
 
 export function CitationStyles() {
   const t = useT()
@@ -20,8 +21,7 @@ export function CitationStyles() {
                 icon="close"
                 label={t('prefs.removeStyle')}
                 className="tq-btn--quiet tq-btn--small"
-                // The next row moves under the pointer of a double click.
-                onClick={({ detail }) => detail > 1 || void remove(id)}
+                onClick={oneClick(() => remove(id))}
               />
             </li>
           ))}

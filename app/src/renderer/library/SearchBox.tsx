@@ -1,0 +1,39 @@
+// The box whose text decides which rows of the list are shown.
+
+import { Icon } from '../parts/icons.tsx'
+import { useStore, useT } from '../state/store.ts'
+import { focusTable } from './PublicationsTable.tsx'
+
+export function SearchBox() {
+  const t = useT()
+  const query = useStore(state => state.query)
+  const setQuery = useStore(state => state.setQuery)
+  const fullText = useStore(state => state.settings.fullTextSearch)
+  const setFullTextSearch = useStore(state => state.setFullTextSearch)
+  return (
+    <div className="tq-input tq-search">
+      <button
+        className={`tq-btn tq-btn--quiet tq-btn--small tq-btn--icon tq-search__pdf${fullText ? ' tq-search__pdf--on' : ''}`}
+        aria-pressed={fullText}
+        aria-label={t('search.pdfToggle')}
+        title={t(fullText ? 'search.pdfOn' : 'search.pdfOff')}
+        onClick={() => void setFullTextSearch(!fullText)}
+      >
+        <Icon name="pdf" />
+      </button>
+      <input
+        className="tq-search__input"
+        type="text"
+        value={query}
+        placeholder={t(fullText ? 'search.placeholderFull' : 'search.placeholder')}
+        aria-label={t('search.filter')}
+        spellCheck={false}
+        onChange={event => void setQuery(event.target.value)}
+        onKeyDown={event => {
+          // Down leads from the search to its hits.
+          if (event.key === 'ArrowDown') focusTable()
+        }}
+      />
+    </div>
+  )
+}
