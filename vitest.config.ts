@@ -14,6 +14,8 @@ export default defineConfig({
           name: 'parts',
           include: ['core/**/*.test.ts', 'app/**/*.test.{ts,tsx}', 'tools/**/*.test.ts'],
           exclude: PROGRAM,
+          // Each file loading all modules anew takes longer than its tests.
+          isolate: false,
         },
       },
       { extends: true, test: { name: 'program', include: PROGRAM } },

@@ -78,3 +78,13 @@ test('whatever takes the keyboard has a name, in every window', async () => {
   await editor.getByRole('textbox').first().waitFor()
   expect(await nameless(editor)).toEqual([])
 })
+
+test('the buttons above the groups show words where all of them fit', async () => {
+  const { page } = await openLibrary(program, TEXT)
+  const words = () => page.locator('.tq-sidebar .tq-panebar').innerText()
+  expect(await words()).toBe('')
+  expect(await page.getByRole('button', { name: 'Intelligent' }).getAttribute('title')).toBe('Neue intelligente Gruppe')
+  await page.setViewportSize({ width: 1600, height: 720 })
+  for (let steps = 0; steps < 15; steps++) await page.locator('.tq-splitter').first().press('ArrowRight')
+  await expect.poll(words).toMatch(/^Gruppe\s+Intelligent\s+Ordner$/)
+})

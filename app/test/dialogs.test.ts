@@ -38,15 +38,14 @@ test('find and replace by keyboard: a look first, then all at once', async () =>
   await page.getByRole('dialog', { name: 'Find and replace' }).waitFor()
   await page.getByText('— in Library (search filter active — 42 shown)').waitFor()
   await keyboard.type('&')
-  await keyboard.press('Tab')
-  await keyboard.type('$$ $&')
-  await keyboard.press('Shift+Tab')
   await keyboard.press('Enter')
   await page.getByText('42 occurrence(s) in 42 field(s).').waitFor()
-  expect(await page.locator('.tq-match').first().textContent()).toBe('k0 · Note: Science \\& Art → Science $$ $& Art')
+  await keyboard.press('Tab')
+  await keyboard.type('$$ $&')
+  await page.getByText('k0 · Note: Science & Art → Science $$ $& Art').waitFor()
   expect(await page.locator('.tq-match').last().textContent()).toBe('… and 2 more')
 
-  for (let tabs = 0; tabs < 6; tabs++) await keyboard.press('Tab')
+  for (let tabs = 0; tabs < 5; tabs++) await keyboard.press('Tab')
   await keyboard.press('Enter')
   await page.getByText('Replaced 42 occurrence(s) in 42 field(s).').waitFor()
   await expect.poll(() => page.evaluate(() => document.activeElement!.textContent)).toBe('Replace All')
@@ -57,6 +56,21 @@ test('find and replace by keyboard: a look first, then all at once', async () =>
   await page.getByText('Science $$ $& Art').first().waitFor()
   await save(page)
   await expect.poll(text).toContain('title = {Arts \\& Crafts}')
+})
+
+test('a double click on Replace All replaces once', async () => {
+  const { page, text } = await openLibrary(program, '@misc{a, title = {A cat}}')
+  await openDialog(page, 'Edit', 'Find & Replace')
+  await textbox(page, 'Find').fill('cat')
+  await textbox(page, 'Replace').fill('cats')
+  await button(page, 'Replace All').click()
+  await page.getByText('Replaced 1 occurrence(s) in 1 field(s).').waitFor()
+  await page.mouse.down({ clickCount: 2 })
+  await page.mouse.up({ clickCount: 2 })
+  await expect.poll(() => button(page, 'Replace All').isEnabled()).toBe(true)
+  await page.keyboard.press('Escape')
+  await save(page)
+  await expect.poll(text).toContain('{A cats}')
 })
 
 test('duplicates are merged one group at a time, and Undo brings them back', async () => {
@@ -80,6 +94,19 @@ test('duplicates are merged one group at a time, and Undo brings them back', asy
   await row('A').waitFor()
 })
 
+test('End and Home reach the ends of a long list', async () => {
+  const twins = Array.from({ length: 500 }, (_, n) => `@misc{k${n}, note = {A}} @misc{K${n}, note = {B}}`).join('\n')
+  const { page } = await openLibrary(program, twins)
+  await openDialog(page, 'Publication', 'Find Duplicates…')
+  const last = page.getByRole('dialog').getByText('K499', { exact: true })
+  await button(page, 'Merge').first().focus()
+  await page.keyboard.press('End')
+  await last.waitFor()
+  await page.keyboard.press('Home')
+  await last.waitFor({ state: 'detached' })
+  await expect.poll(() => page.locator('.tq-longlist').evaluate(list => list.parentElement!.scrollTop)).toBe(0)
+})
+
 test('an entry chosen in a dialog is shown, whatever hid it', async () => {
   const { page } = await openLibrary(program, '@misc{k, title = {One}} @misc{K, title = {Two}} @misc{z, title = {Z}}')
   await page.locator('.tq-search__input').fill('z')
@@ -88,6 +115,27 @@ test('an entry chosen in a dialog is shown, whatever hid it', async () => {
   await page.getByRole('button', { name: 'K Two' }).click()
   await expect.poll(() => selected(page)).toEqual(['K'])
   expect(await page.getByRole('dialog').count()).toBe(0)
+})
+
+test('a dialog that can’t be drawn leaves the window, which can be loaded again', async () => {
+  const { page, row } = await openLibrary(program, '@misc{a, title = {A}}')
+  await page.evaluate(() => {
+    // Stands for a fault in what this dialog draws.
+    const replace = Reflect.get(String.prototype, 'replace') as (...given: unknown[]) => string
+    String.prototype.replace = function (this: string, ...given: unknown[]) {
+      if (given[0] === '🎉') throw new Error('A fault')
+      return replace.apply(this, given)
+    }
+  })
+  const message = page.getByText('This part of the window can’t be shown.')
+  await openDialog(page, 'Publication', 'Find Duplicates…')
+  await message.waitFor()
+  await page.keyboard.press('Escape')
+  await row('a').click()
+  await openDialog(page, 'Publication', 'Find Duplicates…')
+  await button(page, 'Load the Window Again').click()
+  await message.waitFor({ state: 'detached' })
+  await row('a').click()
 })
 
 test('lost files are located or taken out', async () => {

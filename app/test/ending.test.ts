@@ -69,6 +69,21 @@ test('what was unsaved is there at the next start, until it is saved or given up
   await expect.poll(kept).toEqual([])
 })
 
+test('work outlasts a sudden end, and a damaged copy of it is told of once', async () => {
+  const first = await start()
+  await changedLibrary('a.bib')
+  await expect.poll(kept).toEqual(['a.bib.json'])
+  first.process.kill('SIGKILL')
+  await ended(first)
+  writeFileSync(join(profile, 'unsaved/b.bib.json'), '{"path": "/b.b')
+
+  const next = await start()
+  await next.page.getByText('•').waitFor()
+  expect(await next.page.locator('.tq-td--mono').allTextContents()).toEqual(['stays'])
+  await press(next.page, 'OK')
+  expect(kept().sort()).toEqual(['a.bib.json', 'b.bib.json.damaged'])
+})
+
 test('where questions can be asked, the first signal asks and the next one ends', async () => {
   const run = await start(browserUnseen())
   await changedLibrary('a.bib')

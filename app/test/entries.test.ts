@@ -74,6 +74,20 @@ test('a new entry is written from its first field on, and its rows stay where th
   expect(await names()).toEqual(before)
 })
 
+test('what is typed at once after Ctrl+N goes to the new entry', async () => {
+  const library = await openLibrary(program, '@misc{kelvin, title = {T}}\n@misc{young, title = {U}}')
+  const { page } = library
+  await library.row('young').click()
+  const editor = await program.nextPage(async () => {
+    await page.keyboard.press('Control+n')
+    await page.keyboard.type('ke')
+    await page.keyboard.press('Backspace')
+  })
+  await expect.poll(() => editor.getByLabel('Author', { exact: true }).inputValue()).toBe('k')
+  await editor.keyboard.press('Tab')
+  expect(await saved(library, 'author = {k}')).toMatch(/kelvin[^]*young/)
+})
+
 test('a new field gets a name that BibTeX reads', async () => {
   const library = await openLibrary(program, '@misc{k, title = {T}}')
   const page = await editEntry(library, 'k')
@@ -150,6 +164,22 @@ test('an annotation window follows its library, and says when its text can no lo
   await sleep(500)
   expect(await page.getByRole('alert').textContent()).toContain('The library of this entry has been closed')
   await Promise.all([page.waitForEvent('close'), page.close({ runBeforeUnload: true })])
+})
+
+test('what was typed while an entry was deleted is saved when Undo brings it back', async () => {
+  const library = await openLibrary(program, '@misc{k, title = {Old}}')
+  const page = await editEntry(library, 'k')
+  await library.row('k').click()
+  await library.page.keyboard.press('Delete')
+  await page.getByRole('alert').waitFor()
+  await page.getByLabel('Title', { exact: true }).fill('New')
+  await page.keyboard.press('Tab')
+  await sleep(300)
+  await library.page.keyboard.press('Control+z')
+  await library.row('New').waitFor()
+  await page.getByRole('alert').waitFor({ state: 'detached' })
+  await Promise.all([page.waitForEvent('close'), page.close({ runBeforeUnload: true })])
+  await saved(library, 'title = {New}')
 })
 
 // A page of 612 × 792 points.

@@ -15,7 +15,11 @@ export interface Library {
 
 let opened = 0
 
-export async function openLibrary(program: Program, text: string, name = `library${++opened}.bib`): Promise<Library> {
+export async function openLibrary(
+  program: Program,
+  text: string | Buffer,
+  name = `library${++opened}.bib`,
+): Promise<Library> {
   const path = join(program.profile, name)
   writeFileSync(path, text)
   const [first] = program.pages()

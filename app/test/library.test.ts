@@ -91,6 +91,13 @@ test('a search shows its best hits, however far the list was scrolled', async ()
   await expect.poll(() => body.evaluate(list => list.scrollTop)).toBe(0)
 })
 
+test('a title that no one could read leaves the window in use', async () => {
+  const { page, row } = await openLibrary(program, `@misc{a, title = {${'$x$ '.repeat(1e5)}}} @misc{b, title = {B}}`)
+  await page.locator('.tq-td .tq-math svg').first().waitFor()
+  await row('b').click()
+  await expect.poll(() => selected(page)).toEqual(['b'])
+})
+
 test('clicks and keys select, and the selection is dragged as a cite command', async () => {
   const keysOf = ['a$&b', 'b', 'c', 'd', 'e']
   const { page, row } = await openLibrary(program, keysOf.map(key => `@misc{${key}, title = {T}}`).join('\n'))
@@ -138,6 +145,19 @@ test('each key acts on what the keys before it have left', async () => {
   await expect.poll(() => selected(page)).toEqual(['k4'])
 })
 
+test('a held key and a double click delete one entry each', async () => {
+  const { page, row } = await openLibrary(program, FIVE)
+  await row('k2').click()
+  for (let repeats = 0; repeats < 3; repeats++) {
+    await page.keyboard.down('Delete')
+    await row('k2').waitFor({ state: 'detached' })
+  }
+  await page.keyboard.up('Delete')
+  await page.getByRole('toolbar').getByRole('button', { name: 'Delete' }).dblclick()
+  await page.keyboard.press('ArrowDown')
+  await expect.poll(async () => [await keys(page), await selected(page)]).toEqual([['k1', 'k4', 'k5'], ['k5']])
+})
+
 test('in the table, Edit > Select All and Delete mean its entries', async () => {
   const { page, row } = await openLibrary(program, FIVE)
   const choose = async (name: string) => {
@@ -150,6 +170,30 @@ test('in the table, Edit > Select All and Delete mean its entries', async () => 
   await group(page, 'Library').focus()
   await choose('Select All Ctrl+A')
   await expect.poll(() => selected(page)).toEqual(['k1', 'k3', 'k4', 'k5'])
+})
+
+test('a citation is copied as text, and one that can’t be made says so', async () => {
+  const { page, row } = await openLibrary(
+    program,
+    '@misc{full, title = {The $k$-core of CO$_2$}, year = 2020}\n@misc{empty, note = {x}}',
+  )
+  const copyCitation = async () => {
+    await page.getByRole('menuitem', { name: 'Edit', exact: true }).click()
+    await page.getByRole('menuitem', { name: 'Copy Citation', exact: true }).click()
+  }
+  await row('full').click()
+  await copyCitation()
+  await expect
+    .poll(() => page.evaluate(() => navigator.clipboard.readText()), { timeout: 10_000 })
+    .toBe('The k-core of CO₂. (2020).')
+  const failure = page.getByText('There is nothing to cite yet')
+  await row('empty').click()
+  await copyCitation()
+  await failure.waitFor()
+  await page.keyboard.press('Control+f')
+  await failure.waitFor({ state: 'detached' })
+  await page.keyboard.press('Control+Alt+r')
+  await failure.waitFor()
 })
 
 test('headers sort, by mouse and by keyboard', async () => {
@@ -199,4 +243,26 @@ test('autosave asks once about a file that another program changed', async () =>
   await sleep(1700)
   expect(await page.getByRole('alertdialog').count()).toBe(0)
   expect(text()).toBe('% mine')
+})
+
+test('a file whose encoding is a guess is left alone until its words are confirmed, once', async () => {
+  const old = Buffer.from('@misc{a, title = {Kuèera}}\n@misc{b}\n@misc{c}', 'latin1')
+  const { page, row, text } = await openLibrary(program, old)
+  const answer = async (name: string) => {
+    const box = page.getByRole('alertdialog')
+    expect(await box.textContent()).toContain('Kuèera')
+    await box.getByRole('button', { name }).click()
+  }
+  await row('b').click()
+  await page.keyboard.press('Delete')
+  await page.keyboard.press('Control+s')
+  await answer('Cancel')
+  expect(text()).toBe(old.toString())
+  await page.keyboard.press('Control+s')
+  await answer('They Are Right')
+  await expect.poll(text).toContain('Ku{\\`e}era')
+  await row('c').click()
+  await page.keyboard.press('Delete')
+  await page.keyboard.press('Control+s')
+  await expect.poll(text).not.toContain('@misc{c}')
 })

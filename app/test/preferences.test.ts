@@ -1,4 +1,4 @@
-import { mkdtempSync, readFileSync, rmSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import type { Page } from 'playwright-core'
@@ -10,6 +10,8 @@ import { startProgram, type Program } from './program.ts'
 const profile = mkdtempSync(join(tmpdir(), 'preferences-'))
 let program: Program
 beforeAll(async () => {
+  mkdirSync(join(profile, 'csl-styles'))
+  writeFileSync(join(profile, 'csl-styles/mine.csl'), '<style><info><title>Mine</title></info></style>')
   program = await startProgram({ profile })
 })
 afterAll(async () => {
@@ -42,6 +44,15 @@ test('what is being typed is saved when Escape or a press beside the dialog clos
     await dialog.waitFor({ state: 'detached' })
     await expect.poll(() => stored().citeKeyFormat).toBe(format)
   }
+})
+
+test('a citation style is removed by keyboard, and Escape closes the dialog', async () => {
+  const { page } = await openLibrary(program, KNUTH)
+  const { dialog } = await openPreferences(page, 'Citations')
+  await dialog.getByRole('listitem').filter({ hasText: 'Mine' }).getByRole('button', { name: 'Remove' }).press('Enter')
+  await dialog.getByText('No styles installed yet').waitFor()
+  await page.keyboard.press('Escape')
+  await dialog.waitFor({ state: 'detached' })
 })
 
 /** Section, label, what is chosen or typed (nothing: pressed), and what is stored then. */

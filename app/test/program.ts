@@ -57,7 +57,7 @@ export function launchProgram({ args = [], env = {}, cwd, profile, main = MAIN }
 }
 
 /** Attaches to the browser of a profile, as soon as it runs. */
-export async function lookInto(profile: string, runs = () => true): Promise<Browser> {
+async function lookInto(profile: string, runs = () => true): Promise<Browser> {
   for (let tries = 0; tries < 1500 && runs(); tries++) {
     // The file of a browser that has ended stays until the next writes its own.
     const [port, path] = (await readFile(portFile(profile), 'utf8').catch(() => '')).split('\n')

@@ -1,13 +1,19 @@
 // What follows a change of a document, whoever made it: a window, the menu, a script, another program.
 
 import type { DesktopWindow } from '../desktop/desktop.ts'
+import { keepUnsavedSoon } from './recovery.ts'
 import type { Shell } from './shell.ts'
 
 /** Call it after every change. All windows look at the document anew, except `by`, which has changed it and knows. */
-export function afterChange({ windows, indexing, buildMenu }: Shell, documentId: string, by?: DesktopWindow): void {
-  windows.broadcastDocumentChanged(documentId, by)
-  indexing.follow(documentId)
-  buildMenu() // Undo names the next step.
+export function afterChange(shell: Shell, documentId: string, by?: DesktopWindow): void {
+  shell.windows.broadcastDocumentChanged(documentId, by)
+  followUp(shell, documentId)
+}
+
+function followUp(shell: Shell, documentId: string): void {
+  shell.indexing.follow(documentId)
+  keepUnsavedSoon(shell, documentId)
+  shell.buildMenu() // Undo names the next step.
 }
 
 /** Call it instead when the document's own window has to show it from the beginning. */
@@ -17,10 +23,9 @@ export function afterReplacement(shell: Shell, documentId: string): void {
 }
 
 /** Call it instead after what a link or a request of the bridge changed: no other window is told. */
-export function refreshDocument({ windows, indexing, buildMenu }: Shell, documentId: string): void {
-  windows.notifyDocumentOpened(documentId)
-  indexing.follow(documentId)
-  buildMenu()
+export function refreshDocument(shell: Shell, documentId: string): void {
+  shell.windows.notifyDocumentOpened(documentId)
+  followUp(shell, documentId)
 }
 
 /** Goes one step back or forward in the focused document. What is being typed there counts as its last change. */

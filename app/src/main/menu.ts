@@ -67,7 +67,6 @@ export function menuBar(shell: Shell): MenuItem[] {
     const click = () => step(shell, direction).catch((failure: unknown) => reportFailure(shell, name, failure))
     return { label: label ? `${name} ${label}` : name, shortcut, enabled, offInDialogs: true, click }
   }
-  const missing = (label: TextKey, shortcut?: string) => action(t(label), () => {}, shortcut, false)
 
   const showPreferences = () => {
     windows.focusedWindow()?.bringForward() // the menu may be that of an editor window
@@ -175,7 +174,7 @@ export function menuBar(shell: Shell): MenuItem[] {
   const saved = listScriptFiles(desktop.paths.userData)
   const scripts: MenuItem[] = [
     ...saved.map(({ name, path }) => action(name, () => runSavedScript(shell, path))),
-    ...(saved.length ? [] : [missing('scripts.none')]),
+    ...(saved.length ? [] : [{ label: t('scripts.none'), enabled: false, click: () => {} }]),
     SEPARATOR,
     action(t('scripts.new'), () => openNewScript(shell), undefined, true),
     action(t('scripts.openFolder'), () => openScriptsFolder(shell), undefined, true),

@@ -40,7 +40,7 @@ test('a setting without a value goes back to its default, in the file too', () =
   expect(stored()).not.toHaveProperty('activeBottomFork')
 })
 
-test('settings of earlier versions are brought up to date, in the file too', () => {
+test('a single template and the old cite key format are brought up to date, in the file too', () => {
   const detailsForks = ['Custom', 'Custom 2'].map(name => ({ name, body: 'x' }))
   store({ citeKeyFormat: '%a1:%Y%u2', detailsForks, detailsTemplate: 'old' })
   const { citeKeyFormat, activeDetailsFork, detailsForks: forks } = loadSettings(folder)

@@ -77,7 +77,7 @@ onSettings(['fieldTypes', 'customTypes'], ({ fieldTypes, customTypes }) => {
   sharedTypeManager.setTypeInfoOverlay(customTypes)
 })
 
-// ---- Settings of earlier versions
+// ---- What settings.json may hold in another form
 
 const OLD_DEFAULT_CITE_KEY_FORMAT = '%a1:%Y%u2'
 

@@ -148,7 +148,7 @@ test('a library that was left unsaved opens as it was, also when it is the one a
   const { store } = (await start(desktop))!
   const [window, ...rest] = desktop.windows()
   expect(rest).toEqual([])
-  expect(desktop.boxes).toMatchObject([{ message: `Could not open ${at('profile/unsaved/damaged.json')}` }])
+  expect(desktop.boxes).toMatchObject([{ message: `Could not open ${at('profile/unsaved/damaged.json.damaged')}` }])
   const { documentId, ...shown } = shownBy(window!)
   expect(shown).toMatchObject({ path: at('refs.bib'), dirty: true, encoding: 'windows1252' })
   expect(store.itemsOf(documentId)[0]!.stringValueOfField('title')).toBe('中')

@@ -2,6 +2,7 @@
 
 import { messageOf } from '#core/shared/messageOf.ts'
 import type { Desktop, DesktopWindow, MessageBox } from '../desktop/desktop.ts'
+import type { ScriptRuns } from './automation/scriptRuns.ts'
 import { t } from './texts.ts'
 import type { PdfIndexing } from './services/pdf/indexing.ts'
 import type { DocumentStore } from './store/documentStore.ts'
@@ -12,11 +13,12 @@ export interface Shell {
   readonly store: DocumentStore
   readonly windows: Windows
   readonly indexing: PdfIndexing
+  readonly scripts: ScriptRuns
   /** Builds the application menu anew from the state as it is now. */
   readonly buildMenu: () => void
 }
 
-type Box = Pick<MessageBox, 'message' | 'detail' | 'parent'>
+type Box = Pick<MessageBox, 'message' | 'detail' | 'parent' | 'unasked'>
 
 /** Tells something with one button; nothing waits for it. */
 export function report({ desktop }: Shell, kind: 'info' | 'warning' | 'error', box: Box): void {

@@ -9,6 +9,8 @@ import { APP_SCHEME, handleAppUrl, isAppUrl } from './automation/appLinks.ts'
 import { startBridge } from './automation/bridge.ts'
 import { initScripting } from './automation/scripting.ts'
 import { ensureScriptsDir } from './automation/savedScripts.ts'
+import { ScriptRuns } from './automation/scriptRuns.ts'
+import { initBookmarks } from './disk/bookmarks.ts'
 import { menuBar } from './menu.ts'
 import { keepUnsaved, openUnsaved } from './recovery.ts'
 import { registerIpc } from './requests.ts'
@@ -58,10 +60,14 @@ export async function start(desktop: Desktop): Promise<Shell | undefined> {
     get indexing() {
       return indexing
     },
+    get scripts() {
+      return scripts
+    },
     buildMenu: () => desktop.setMenu(menuBar(shell)),
   }
   const windows = new Windows(shell)
   const indexing = new PdfIndexing(shell)
+  const scripts = new ScriptRuns(shell)
 
   let ready = false
   let pendingOpenPath: string | undefined
@@ -112,6 +118,7 @@ export async function start(desktop: Desktop): Promise<Shell | undefined> {
   } catch (failure) {
     console.error('[scripts] There is no folder for saved scripts:', failure)
   }
+  initBookmarks(desktop.platform, desktop.paths)
   startBridge(shell)
   initScripting(shell)
   const first = windows.createWindow()

@@ -45,15 +45,18 @@ import { cloneDocument, type CloneResult } from './clone.ts'
 import * as edits from './edits.ts'
 import { cslItemOf } from './cslItem.ts'
 import { decodeBib } from './encodings.ts'
+import type { Doubt } from './encodings.ts'
 import { itemFiles } from './entryFiles.ts'
 import * as exports from './exports.ts'
 import { indexAhead } from './fieldIndex.ts'
+import * as filing from './filing.ts'
 import * as findMerge from './findMerge.ts'
 import * as groups from './groups.ts'
 import * as imports from './imports.ts'
 import * as listing from './listing.ts'
 import { giveUpMovedFiles } from './movedFiles.ts'
 import { renderPanelPreview } from '../render/panels.ts'
+import { indexAttachments, pdfPathsOfItem } from './pdfIndexing.ts'
 import * as saving from './saving.ts'
 import { createState, itemForCiteKey, itemOf, nextDocumentId, noticeFieldTypes } from './state.ts'
 import type { DocumentState, PdfIndex, StoreContext } from './state.ts'
@@ -96,14 +99,14 @@ export class DocumentStore implements StoreContext {
   openFile(path: string): OpenedDocument {
     const file = resolve(path)
     const stamp = saving.fileStamp(file)
-    const { text, encoding, hadBom } = decodeBib(readFileSync(file))
+    const { text, ...reading } = decodeBib(readFileSync(file))
     if (!isBibText(text)) {
       throw new Error(
         `“${basename(file)}” is not a BibTeX library. What it lists can be added to one with File > Import.`,
       )
     }
     const state = createState(parse(text), nextDocumentId(), file)
-    Object.assign(state, { encoding, hadBom })
+    Object.assign(state, reading)
     saving.restamp(state, stamp)
     return this.#register(state)
   }
@@ -142,7 +145,7 @@ export class DocumentStore implements StoreContext {
 
   closeDocument({ documentId }: { documentId: string }): { documentId: string } {
     const state = this.requireDoc(documentId)
-    giveUpMovedFiles(state)
+    giveUpMovedFiles(state, this)
     state.closed = true
     state.fts?.close()
     unsavedCopy.dropUnsavedCopy(state)
@@ -214,7 +217,7 @@ export class DocumentStore implements StoreContext {
   /** Takes the text of the attached PDFs into the PDF index, each once for each opening. */
   async indexAttachments(documentId: string, ...how: IndexingArguments): Promise<void> {
     const state = this.docs.get(documentId)
-    if (state) await listing.indexAttachments(state, this.pdfIndex, ...how)
+    if (state) await indexAttachments(state, this.pdfIndex, ...how)
   }
 
   /** The same once more, in place of a run that is still going. */
@@ -270,10 +273,6 @@ export class DocumentStore implements StoreContext {
 
   // Undo
 
-  runInUndoGroup<T>(documentId: string, label: string, body: () => T): T {
-    return undo.runInUndoGroup(this.requireDoc(documentId), label, body)
-  }
-
   beginUndoGroup(documentId: string, label: string): void {
     undo.beginUndoGroup(this.requireDoc(documentId), label)
   }
@@ -313,12 +312,17 @@ export class DocumentStore implements StoreContext {
   }
 
   saveDocument(documentId: string, targetPath?: string, options?: saving.SaveOptions): SaveResult {
-    return saving.saveDocument(this.requireDoc(documentId), targetPath, options)
+    return saving.saveDocument(this.requireDoc(documentId), this, targetPath, options)
   }
 
   /** Writes what is unsaved into the folder, where it stays until the document is saved or closed. */
   keepUnsaved(documentId: string, folder: string): void {
     unsavedCopy.writeUnsavedCopy(this.requireDoc(documentId), folder)
+  }
+
+  /** The same without holding the program: what changes meanwhile is left to the next time. */
+  keepUnsavedAhead(documentId: string, folder: string): Promise<void> {
+    return unsavedCopy.writeUnsavedCopyAhead(this.requireDoc(documentId), folder)
   }
 
   diskChangedSinceLoad(documentId: string): boolean {
@@ -330,6 +334,15 @@ export class DocumentStore implements StoreContext {
     return saving.saveEncodingPreview(this.requireDoc(documentId), encoding)
   }
 
+  /** What the user has to confirm before the document can be saved: its encoding is a guess. */
+  openDoubt(documentId: string): Doubt | undefined {
+    return saving.openDoubt(this.requireDoc(documentId))
+  }
+
+  settleDoubt(documentId: string): void {
+    saving.settleDoubt(this.requireDoc(documentId))
+  }
+
   documentEncoding(documentId: string): string {
     return this.requireDoc(documentId).encoding
   }
@@ -338,7 +351,7 @@ export class DocumentStore implements StoreContext {
   setDocumentEncoding(documentId: string, encoding: string, convertOnly = false): OpenedDocument {
     const state = this.requireDoc(documentId)
     if (convertOnly) saving.convertEncoding(state, encoding)
-    else saving.rereadAs(state, encoding)
+    else saving.rereadAs(state, this, encoding)
     return this.summarize(documentId)
   }
 
@@ -413,6 +426,11 @@ export class DocumentStore implements StoreContext {
     return exports.exportText(this.requireDoc(documentId), format, itemIds)
   }
 
+  /** One entry as BibTeX, without its parent. */
+  entryText(documentId: string, itemId: string): string {
+    return exports.entryText(this.requireDoc(documentId), itemId)
+  }
+
   renderExportTemplate(documentId: string, body: string, options?: { itemIds?: string[]; limit?: number }): string {
     return exports.renderExportTemplate(this.requireDoc(documentId), body, options)
   }
@@ -450,7 +468,7 @@ export class DocumentStore implements StoreContext {
   /** Absolute paths of the PDFs that the entry links. */
   itemPdfPaths(documentId: string, itemId: string): string[] {
     const state = this.requireDoc(documentId)
-    return listing.pdfPathsOfItem(state, itemOf(state, itemId))
+    return pdfPathsOfItem(state, itemOf(state, itemId))
   }
 
   findBrokenLinks(documentId: string): BrokenLink[] {
@@ -458,11 +476,11 @@ export class DocumentStore implements StoreContext {
   }
 
   autoFile(documentId: string, itemId: string): AutoFileResult {
-    return attachments.autoFile(this.requireDoc(documentId), this, itemId)
+    return filing.autoFile(this.requireDoc(documentId), this, itemId)
   }
 
   consolidateLinkedFiles(documentId: string, itemIds?: string[]): ConsolidateResult {
-    return attachments.consolidateLinkedFiles(this.requireDoc(documentId), this, itemIds)
+    return filing.consolidateLinkedFiles(this.requireDoc(documentId), this, itemIds)
   }
 
   cloneDocument(documentId: string, targetPath: string, filesTo: string): CloneResult {

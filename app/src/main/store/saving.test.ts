@@ -14,6 +14,8 @@ import {
 } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { setImmediate } from 'node:timers/promises'
+import iconv from 'iconv-lite'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { replaceFile } from '../disk/replaceFile.ts'
 import { DocumentStore } from './documentStore.ts'
@@ -166,6 +168,55 @@ test('characters that the encoding lacks are lost only with consent', () => {
   expect(store.documentEncoding(documentId)).toBe('utf8')
 })
 
+test('a library in Windows Cyrillic keeps its titles when it is edited and saved', () => {
+  const titles = ['Война и мир', 'Теория вероятностей', 'Капитал']
+  const entries = titles.map((title, i) => `@book{b${i}, title = {${title}}, publisher = {Penguin Books}}`)
+  const { documentId, item, path } = open('a.bib', iconv.encode(entries.join('\n'), 'windows1251'))
+  store.edit(documentId, { kind: 'setField', itemId: item.id, field: 'Note', value: 'Read' })
+  store.saveDocument(documentId)
+  const written = iconv.decode(readFileSync(path), 'windows1251')
+  for (const title of titles) expect(written).toContain(`title = {${title}}`)
+  const reopened = store.itemsOf(store.openFile(path).documentId)
+  expect(reopened.map(each => each.stringValueOfField('title'))).toEqual(titles)
+})
+
+test('while the encoding is a guess, nothing is saved before the user has seen its words', () => {
+  const old = iconv.encode('@misc{a, title = {Kučera}, url = {Kučera}}', 'windows1250')
+  const { documentId, item, path } = open('a.bib', old)
+  store.edit(documentId, { kind: 'setField', itemId: item.id, field: 'Note', value: 'n' })
+  expect(() => store.saveDocument(documentId)).toThrow('Kuèera')
+  expect(() => store.cloneDocument(documentId, join(folder, 'b.bib'), folder)).toThrow('Kuèera')
+  store.keepUnsaved(documentId, folder)
+  const kept = store.openUnsaved(join(folder, 'a.bib.json')).documentId
+  expect(() => store.saveDocument(kept, join(folder, 'b.bib'))).toThrow('Kuèera')
+  expect(readFileSync(path)).toEqual(old)
+  expect(store.importFiles(kept, [path]).warnings).toEqual([expect.stringContaining('Kuèera')])
+
+  // Undo brings back what was misread, and the doubt with it.
+  store.setDocumentEncoding(documentId, 'windows1250')
+  expect(store.openDoubt(documentId)).toBeUndefined()
+  store.undo(documentId)
+  expect(store.openDoubt(documentId)).toEqual({ encoding: 'windows1252', words: ['Kuèera'] })
+  store.redo(documentId)
+  store.saveDocument(documentId)
+  expect(iconv.decode(readFileSync(path), 'windows1250')).toContain('url = {Kučera}')
+
+  // What was chosen or confirmed stands in the file.
+  const again = store.openFile(path).documentId
+  expect(store.documentEncoding(again)).toBe('windows1250')
+  expect(store.openDoubt(again)).toBeUndefined()
+})
+
+test('confirmed words are not asked about again, also after undo', () => {
+  const { documentId, item } = open('a.bib', Buffer.from('@misc{a, url = {Genève}}', 'latin1'))
+  store.edit(documentId, { kind: 'setField', itemId: item.id, field: 'Note', value: 'n' })
+  store.settleDoubt(documentId)
+  store.saveDocument(documentId)
+  store.undo(documentId)
+  store.saveDocument(documentId)
+  expect(store.openDoubt(store.openFile(store.documentPath(documentId)).documentId)).toBeUndefined()
+})
+
 test('an encoding is read again or converted to', () => {
   const { documentId, item, path } = open('a.bib', Buffer.from('\uFEFF@misc{a, url = {é}}'))
   const other = store.setDocumentEncoding(documentId, 'latin1')
@@ -221,4 +272,28 @@ test('a process that is killed while it saves leaves a whole file, and the next 
     writeFileSync(join(folder, name), '')
   replaceFile(path, Buffer.from('c'), { backup: true })
   expect(readdirSync(folder).sort()).toEqual(['a.bib', 'a.bib.bak', ...others].sort())
+})
+
+test('the copy of unsaved work is whole, whatever happens while it is written', async () => {
+  const entries = Array.from({ length: 600 }, (_, i) => `@misc{k${i}, title = {“${i}” é}}`)
+  const { documentId, item } = open('a.bib', entries.join('\n'))
+  const kept = join(folder, 'kept')
+  mkdirSync(kept)
+  for (const each of store.itemsOf(documentId))
+    store.edit(documentId, { kind: 'setField', itemId: each.id, field: 'Note', value: 'n' })
+  const text = store.serializeDocument(documentId)
+
+  const copying = store.keepUnsavedAhead(documentId, kept)
+  const part = join(kept, `${documentId}.part`)
+  while (!existsSync(part) || !statSync(part).size) await setImmediate()
+  item.setField('Title', 'Later')
+  await copying
+  expect(readdirSync(kept)).toEqual(['a.bib.json'])
+  const opened = store.openUnsaved(join(kept, 'a.bib.json')).documentId
+  expect(store.serializeDocument(opened)).toBe(text)
+
+  const late = store.keepUnsavedAhead(documentId, kept)
+  store.saveDocument(documentId)
+  await late
+  expect(readdirSync(kept)).toEqual([])
 })

@@ -65,9 +65,11 @@ export function copyOfKept({ header, preambles, ending }: Kept): Kept {
   return { header: { ...header }, preambles: [...preambles], ending }
 }
 
-/** Writes some of the entries that the first snapshot needs. Answers whether there are more. */
+/** Writes some of the entries that the next `libraryText` needs. Answers whether there are more. */
 export function writeAhead(state: DocumentState): boolean {
-  const { textStale, reordered } = state.upkeep
+  const { textStale } = state.upkeep
+  // Where so many changed, all pages are made anew.
+  const reordered = (state.upkeep.reordered ||= textStale.size > PAGE_SIZE)
   let count = 0
   if (reordered) {
     for (const item of textStale) {
