@@ -44,6 +44,7 @@ describe('texify', () => {
 
 test.each([
   ['Living on $5 to $10 a day', 'Living on \\$5 to \\$10 a day'],
+  ['US$5 and US$10, or ($5) or ($6)', 'US\\$5 and US\\$10, or (\\$5) or (\\$6)'],
   ['From US$ 5 to $10, or \\$5, for $n$', 'From US\\$ 5 to \\$10, or \\$5, for $n$'],
   ['$1.90 a day, $2–$3 a week for $n$', '\\$1.90 a day, \\$2–\\$3 a week for $n$'],
   ['The $100 laptop for $x^2$', 'The \\$100 laptop for $x^2$'],

@@ -20,6 +20,8 @@ const works = library(`
 @article{a, author={Smith, John and Doe, Ann}, year=2020, title={On things}, journal={Journal of Things}, volume=12, number=3, pages={1--5}}
 @book{b, author={M{\\"u}ller, H.}, year=2019, title={Book title}, volume=2, url={https://x.org/?a=1&b=2/}}
 @misc{x"y"<z, author={{W<b>HO}}, title={Raw <u>&</u> co}}
+@article{p, author={Brown, Bob}, title={Soon}, journal={J}, year={in press}}
+@article{t, title={Unsigned}, journal={J}, year=2001}
 @book{v, author={von Neumann, John}, year=1958, title={Brains}}
 `)
 const resolve = (key: string): CslItem | undefined => works.get(key)
@@ -72,7 +74,8 @@ test.each([
   ['bracketed', '\\citep[see][p. 4]{b,a}', 'see [1], [2], p. 4'],
   ['footnotes', '\\citep[see][p. 4]{v}', 'see John von Neumann, Brains (1958), p. 4.'],
   ['footnotes', '\\citet[p. 4]{v}', 'John von Neumann, Brains (1958), p. 4.'],
-  ['apa', '\\citet[p. 4]{a,x"y"<z}', 'Smith & Doe (2020); W<b>HO, n.d., p. 4'],
+  ['apa', '\\citet[p. 4]{a,x"y"<z}', 'Smith & Doe (2020); W<b>HO (n.d., p. 4)'],
+  ['apa', '\\citet[see][]{p,t}', 'see Brown (in press); “Unsigned” (2001)'],
   ['apa', '\\citet{v}', 'von Neumann (1958)'],
   ['apa', '\\citeauthor{v}', 'von Neumann'],
 ])('notes in the style %s: %s', (style, command, text) =>
@@ -202,6 +205,8 @@ test('rich text keeps italics, blanks and letters', () => {
   const rtf = htmlToRtf(formatCitation({ ...works.get('b')!, URL: '' }, 'apa'))
   expect(rtf).toBe('M\\u252?ller, H. (2019). \\i Book title\\i0  (Vol. 2).\\par')
   expect(htmlToRtf('<div>\n  A{b}\\c&#233; <b>Work</b>.\n</div>')).toBe('A\\{b\\}\\\\c\\u233? \\b Work\\b0 .\\par')
+  const species = { ...works.get('b')!, title: 'On <i>Zea</i>, H<sub>2</sub>O', volume: '', URL: '' }
+  expect(htmlToRtf(formatCitation(species, 'apa'))).toContain('\\i On \\i0 Zea\\i , H\\sub 2\\nosupersub O\\i0 .')
   expect(htmlToRtf('😀<b>x<y')).toBe('\\u-10179?\\u-8704?\\b x')
   expect(wrapRtf(['a', 'b'])).toBe('{\\rtf1\\ansi\\deff0{\\fonttbl{\\f0 Helvetica;}}\\fs24\na\\par\nb\n}')
 })

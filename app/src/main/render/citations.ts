@@ -52,16 +52,24 @@ const withParenNotes = (paren: string, prenote: string, postnote: string): strin
     ? paren[0] + withNotes(paren.slice(1, -1), prenote, postnote) + paren.at(-1)
     : withNotes(paren, prenote, postnote)
 
-/** "(Smith, 2020; Doe, 2019)" as it stands in a sentence: "Smith (2020); Doe (2019)". */
-function toTextual(paren: string, prenote: string, postnote: string): string {
+/** What stands for the date of a work: its year, the word for none, or what its entry has instead, as "in press". */
+function datesOf(works: readonly CslItem[]): string {
+  const literals = works.flatMap(({ issued }) => (issued && 'literal' in issued ? [RegExp.escape(issued.literal)] : []))
+  const date = `(?:\\d{4}|n\\.d\\.|no date${literals.map(text => `|${text}`).join('')})(?:[- ]?[a-z])?`
+  return `${date}(?:,\\s*${date})*`
+}
+
+/** "(Smith, 2020; Doe, n.d.)" as it stands in a sentence: "Smith (2020); Doe (n.d.)". */
+function toTextual(paren: string, prenote: string, postnote: string, cited: readonly CslItem[]): string {
   const inner = ENCLOSED.test(paren) ? paren.slice(1, -1) : paren
-  if (!/\d{4}/.test(inner)) return withParenNotes(paren, prenote, postnote)
+  const nameAndDates = new RegExp(`^(.+?),?(”?)\\s*(${datesOf(cited)})$`)
   // In HTML a ";" also ends an escaped character.
-  const works = inner.split(/(?<!&#\d+);/)
+  const works = inner.split(/(?<!&#\d+);/).map(work => work.trim())
+  if (!works.some(work => nameAndDates.test(work))) return withParenNotes(paren, prenote, postnote)
   const texts = works.map((work, place) => {
     const note = place === works.length - 1 ? postnote : ''
-    const [, name, years] = /^(.*?),?\s*(\d{4}[a-z]?(?:,\s*\d{4}[a-z]?)*)\s*$/.exec(work.trim()) ?? []
-    return years ? `${name!.trim()} (${withNotes(years, '', note)})` : withNotes(work.trim(), '', note)
+    const [, name, quote, dates] = nameAndDates.exec(work) ?? []
+    return dates ? `${name}${quote} (${withNotes(dates, '', note)})` : withNotes(work, '', note)
   })
   return withNotes(texts.join('; '), prenote, '')
 }
@@ -93,7 +101,7 @@ export function cslCitation(
   const { text, fullStop } = citation(cited, styleId, format, among)
   // What ends with a full stop is a footnote, which already reads as a sentence does.
   const noted = mode === 'textual' && !fullStop ? toTextual : withParenNotes
-  return noted(text, prenote, postnote) + fullStop
+  return noted(text, prenote, postnote, cited) + fullStop
 }
 
 const namesOf = (items: CslItem[], all: boolean): string =>

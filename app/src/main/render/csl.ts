@@ -23,6 +23,7 @@ export interface CslItem {
   'collection-title'?: string
   'collection-number'?: string
   edition?: string
+  version?: string
   genre?: string
   volume?: string
   issue?: string
@@ -35,6 +36,7 @@ export interface CslItem {
   abstract?: string
   author?: CslName[]
   editor?: CslName[]
+  translator?: CslName[]
   issued?: CslDate | undefined
   /** When somebody read it at its address. */
   accessed?: CslDate | undefined
@@ -173,6 +175,7 @@ const TEXTS = [
   'collection-title',
   'collection-number',
   'edition',
+  'version',
   'genre',
   'volume',
   'issue',
@@ -189,7 +192,8 @@ function printed(item: CslItem, id: string): CslItem {
   const record = { ...item, id }
   if (!record['container-title']) record.type = STANDING_ALONE[record.type] ?? record.type
   for (const field of TEXTS) if (record[field]) record[field] = typeset(record[field])
-  for (const field of ['author', 'editor'] as const) if (record[field]) record[field] = record[field].map(typesetName)
+  for (const field of ['author', 'editor', 'translator'] as const)
+    if (record[field]) record[field] = record[field].map(typesetName)
   if (record.URL) record.URL = address(record.URL)
   // Styles put the resolver in front.
   if (record.DOI) record.DOI = withoutResolver(address(record.DOI))

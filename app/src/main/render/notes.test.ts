@@ -55,6 +55,7 @@ test('cite commands and the bibliography', () => {
   expect(renderNotes(text, known, cite, keys => `<ul>${keys.join()}</ul>`)).toBe(
     '<p><i>a</i> and <code>\\cite{b}</code> and $\\cite{c}$</p>\n<ul>a</ul>\n',
   )
+  expect(renderNotes('\\citep[for $n_1$]{a}', known, command => command)).toBe('<p>\\citep[for $n_1$]{a}</p>\n')
   const failing = () => {
     throw new Error('no style')
   }

@@ -144,15 +144,19 @@ function render(text: string, options: IOptions, isCiteKey?: (key: string) => bo
       const html = `<a class="tq-citelink${missing}" data-cite="${escapeHtml(key)}">${escapeHtml(key)}</a>`
       return keep(links, 'CITE', link, html)
     })
+  const keptAs = (name: string, index: string) => (name === 'MATH' ? math : links)[Number(index)]
+  /** A citation may have a formula in its notes. */
+  const asTyped = (command: string) =>
+    command.replace(PLACEHOLDER_RE, (_, name: string, index: string) => keptAs(name, index)?.source ?? '')
   const html = sanitizeHtml(toHtml(source), options)
   // Inside a tag stands an attribute, which takes what was typed; elsewhere stands what was made of it.
   return html.replace(/<[^>]*>|[^<]+/g, part =>
     part.replace(PLACEHOLDER_RE, (_, name: string, index: string) => {
       if (name === 'XCITE') {
         const command = citing?.commands[Number(index)]
-        return command && part[0] !== '<' ? citing!.render(command, citing!.keys) : ''
+        return command && part[0] !== '<' ? citing!.render(asTyped(command), citing!.keys) : ''
       }
-      const kept = (name === 'MATH' ? math : links)[Number(index)]
+      const kept = keptAs(name, index)
       if (!kept) return ''
       return part[0] === '<' ? escapeHtml(kept.source) : kept.html
     }),

@@ -16,6 +16,8 @@ const INLINE: Record<string, [on: string, off: string]> = {
   em: ['\\i ', '\\i0 '],
   b: ['\\b ', '\\b0 '],
   strong: ['\\b ', '\\b0 '],
+  sub: ['\\sub ', '\\nosupersub '],
+  sup: ['\\super ', '\\nosupersub '],
 }
 
 /** The HTML of references as a piece of RTF. White space collapses as in HTML: in the text, across the marks. */
@@ -23,6 +25,8 @@ export function htmlToRtf(html: string): string {
   let rtf = ''
   /** The text so far ends with a blank, or a line begins. */
   let blank = true
+  /** How the open spans end. In a title in italics the name of a species is upright. */
+  const spans: string[] = []
   const endLine = (mark: string) => {
     if (blank && rtf.endsWith(' ') && !/\\[a-z]+\d* $/.test(rtf)) rtf = rtf.slice(0, -1)
     rtf += mark
@@ -35,7 +39,12 @@ export function htmlToRtf(html: string): string {
       const tag = name.toLowerCase()
       if (tag === 'br') endLine('\\line ')
       else if (closing && (tag === 'p' || tag === 'div')) endLine('\\par ')
-      else if (Object.hasOwn(INLINE, tag)) rtf += INLINE[tag]![closing ? 1 : 0]
+      else if (tag === 'span' && closing) rtf += spans.pop() ?? ''
+      else if (tag === 'span') {
+        const isUpright = part.includes('font-style:normal')
+        if (isUpright) rtf += '\\i0 '
+        spans.push(isUpright ? '\\i ' : '')
+      } else if (Object.hasOwn(INLINE, tag)) rtf += INLINE[tag]![closing ? 1 : 0]
       continue
     }
     const text = decodeHTML(part).replace(/\s+/g, ' ')

@@ -136,8 +136,66 @@ test.each<[string, Omit<CslItem, 'id'>]>([
     '@collection{k, editor={Brown, A. and White, B.}, title={T}, publisher={OUP}, location={Oxford}, date=2001}',
     { type: 'book', title: 'T', editor, publisher: 'OUP', 'publisher-place': 'Oxford', issued },
   ],
+  [
+    `@article{k, author={Doe, Ann}, title={On \\emph{{E}. coli} and {\\it Zea mays} at $\\textit{x}$}, journal={J}, year=2001,
+    month={8~} # jul, volume=3, eid={e12}}`,
+    {
+      type: 'article-journal',
+      ...doe,
+      title: 'On <i>E. coli</i> and <i>Zea mays</i> at x',
+      'container-title': 'J',
+      volume: '3',
+      number: 'e12',
+      page: 'e12',
+      issued: { 'date-parts': [[2001, 7, 8]] },
+    },
+  ],
+  ...['arXiv preprint arXiv:1706.03762', 'arXiv:1706.03762 [cs]', 'CoRR}, volume={abs/1706.03762'].map(
+    (journal): [string, Omit<CslItem, 'id'>] => [
+      `@article{k, author={Doe, Ann}, title={T}, journal={${journal}}, year=2001}`,
+      {
+        type: 'article',
+        ...doe,
+        title: 'T',
+        number: 'arXiv:1706.03762',
+        publisher: 'arXiv',
+        URL: 'https://arxiv.org/abs/1706.03762',
+        issued,
+      },
+    ],
+  ),
+  [
+    '@mvbook{k, author={Doe, Ann}, title={T}, translator={Brown, A. and White, B.}, publisher={MIT}, year=2001}',
+    { type: 'book', ...doe, title: 'T', translator: editor, publisher: 'MIT', issued },
+  ],
+  [
+    '@patent{k, author={Doe, Ann}, title={T}, number={US12}, year=2001}',
+    { type: 'patent', ...doe, title: 'T', number: 'US12', issued },
+  ],
+  [
+    '@booklet{k, author={Doe, Ann}, title={T}, howpublished={Garden Club}, year=2001}',
+    { type: 'pamphlet', ...doe, title: 'T', publisher: 'Garden Club', issued },
+  ],
+  [
+    '@software{k, author={Doe, Ann}, title={T}, version={1.2}, url={https://x.org/a}, year=2001}',
+    { type: 'software', ...doe, title: 'T', version: '1.2', URL: 'https://x.org/a', issued },
+  ],
 ])('%s', (entry, record) => {
   const print = (item: CslItem) =>
     ['apa', 'vancouver', 'harvard1'].map(style => [cslBibliography([item], style, 'html'), cslCitation([item], style)])
   expect(print(itemsIn(entry)[0]!)).toEqual(print({ id: 'k', ...record }))
+})
+
+test.each([
+  ['month=jan', [1]],
+  ['month={Sept.}', [9]],
+  ['month={7}, day={08}', [7, 8]],
+  ['month=jun # "~3--5"', [6]],
+  ['month=jan # "/" # feb', []],
+  ['month={Spring}', []],
+  ['month={13}', []],
+])('the date of an entry with %s', (fields, monthAndDay) => {
+  expect(itemsIn(`@misc{k, title={T}, year=2001, ${fields}}`)[0]!.issued).toEqual({
+    'date-parts': [[2001, ...monthAndDay]],
+  })
 })

@@ -2,9 +2,11 @@
 
 import { collapseWhitespace } from '#core/formats/sanitize.ts'
 import type { BibItem } from '#core/model/item.ts'
+import { MONTH_KEYS } from '#core/model/values.ts'
 import type { PersonName } from '#core/names/person.ts'
 import { toDisplay } from '#core/tex/display.ts'
 import { formulasAsText } from '#core/tex/formulas.ts'
+import { mathsIn, rewrite } from '#core/tex/tex.ts'
 import { OTHERS, type CslItem, type CslName } from '../render/csl.ts'
 import { textOf } from './fields.ts'
 import { readAbstract } from './noteFields.ts'
@@ -12,17 +14,45 @@ import { perEntry } from './state.ts'
 
 const shown = (item: BibItem, field: string): string =>
   formulasAsText(collapseWhitespace(toDisplay(textOf(item, field))))
+/** What is emphasised in a title, such as the name of a species. */
+const EMPHASISED =
+  /\$|\\(?:emph|textit|textsl) *\{((?:[^{}]|\{[^{}]*\}){1,500})\}|\{\\(?:em|it|sl|itshape)(?![a-z]) *((?:[^{}]|\{[^{}]*\}){1,500})\}/gi
+
+/** A title as the processor reads it, with tags around what is emphasised. */
+function titleIn(item: BibItem, field: string): string {
+  const title = textOf(item, field)
+  const endOfMaths = mathsIn(title)
+  const tagged = rewrite(title, EMPHASISED, (found, start) => {
+    const end = endOfMaths(start)
+    if (end) return { text: title.slice(start, end), end }
+    return found === '$' ? undefined : found.replace(EMPHASISED, '<i>$1$2</i>')
+  })
+  return formulasAsText(collapseWhitespace(toDisplay(tagged)))
+}
+
 const stored = (item: BibItem, field: string): string => item.stringValueOfField(field, true).trim()
 
 const CSL_TYPE: Record<string, string> = {
   article: 'article-journal',
+  periodical: 'article-journal',
+  suppperiodical: 'article-journal',
   book: 'book',
+  mvbook: 'book',
+  commented: 'book',
   collection: 'book',
+  mvcollection: 'book',
+  reference: 'book',
+  mvreference: 'book',
   inbook: 'chapter',
+  bookinbook: 'chapter',
+  suppbook: 'chapter',
   incollection: 'chapter',
+  suppcollection: 'chapter',
+  inreference: 'chapter',
   inproceedings: 'paper-conference',
   conference: 'paper-conference',
   proceedings: 'book',
+  mvproceedings: 'book',
   phdthesis: 'thesis',
   mastersthesis: 'thesis',
   jurthesis: 'thesis',
@@ -34,6 +64,10 @@ const CSL_TYPE: Record<string, string> = {
   online: 'webpage',
   electronic: 'webpage',
   webpage: 'webpage',
+  url: 'webpage',
+  software: 'software',
+  dataset: 'dataset',
+  patent: 'patent',
   unpublished: 'manuscript',
   booklet: 'pamphlet',
 }
@@ -63,15 +97,15 @@ function toCslName({ last, first, von, jr, name }: PersonName): CslName {
   return withoutEmpty(last ? { family: toDisplay(last), ...parts } : { ...parts, literal: toDisplay(name) })
 }
 
-function cslNames(item: BibItem, field: 'Author' | 'Editor'): CslName[] {
+function cslNames(item: BibItem, field: 'Author' | 'Editor' | 'Translator'): CslName[] {
   const { authors, hasOthers } = item.parsedAuthorField(field, true)
   return [...authors.map(toCslName), ...(hasOthers && authors.length ? [OTHERS] : [])]
 }
 
 /** A title with BibLaTeX's subtitle, which may stand in the title as well. That of a parent belongs to its own title. */
 function fullTitle(item: BibItem, title: 'Title' | 'Booktitle', subtitle: 'Subtitle' | 'Booksubtitle'): string {
-  const main = shown(item, title)
-  const sub = item.isFieldInherited(subtitle) && !item.isFieldInherited(title) ? '' : shown(item, subtitle)
+  const main = titleIn(item, title)
+  const sub = item.isFieldInherited(subtitle) && !item.isFieldInherited(title) ? '' : titleIn(item, subtitle)
   if (!main || !sub || main.toLowerCase().endsWith(sub.toLowerCase())) return main
   return `${main}${/[:.?!]$/.test(main) ? '' : ':'} ${sub}`
 }
@@ -84,7 +118,7 @@ function containerOf(item: BibItem, type: string, title: string): string {
     shown(item, 'Journal') ||
     fullTitle(item, 'Booktitle', 'Booksubtitle') ||
     (parent ? fullTitle(parent, 'Title', 'Subtitle') : '')
-  return [title, shown(item, 'Title')].includes(container) ? '' : container
+  return [title, titleIn(item, 'Title')].includes(container) ? '' : container
 }
 
 /** The kind of a work that has no kind of its own in the style. Other entries hold all sorts of things as their type. */
@@ -101,8 +135,10 @@ function numberOf(
   series: string,
 ): Pick<CslItem, 'issue' | 'number' | 'collection-number'> {
   const number = shown(item, 'Number')
-  if (type === 'report') return { number }
-  return series && type !== 'article-journal' ? { 'collection-number': number } : { issue: number }
+  if (type === 'report' || type === 'patent') return { number }
+  // Some styles have a place of its own for the number that an article has instead of pages.
+  if (type === 'article-journal') return { issue: number || shown(item, 'Issue'), number: shown(item, 'Eid') }
+  return series ? { 'collection-number': number } : { issue: number }
 }
 
 function editionOf(item: BibItem): string {
@@ -118,33 +154,52 @@ function datePartsOf(date: string): number[] {
   return [year, month, day].filter(Boolean).map(Number)
 }
 
+/** `July`, `8 July`, `7` or `jul` with a day of its own, as numbers. No numbers for `Spring` or `January/February`. */
+function monthAndDayOf(item: BibItem): number[] {
+  const text = shown(item, 'Month')
+  const names = text.match(/\p{L}{3,}/gu) ?? []
+  const months = names.length
+    ? names.map(name => MONTH_KEYS.indexOf(name.slice(0, 3).toLowerCase()) + 1)
+    : [Number(text)]
+  const month = months.length === 1 ? months[0]! : 0
+  if (!(month >= 1 && month <= 12)) return []
+  const days = `${names.length ? text : ''} ${shown(item, 'Day')}`.match(/\d+/g) ?? []
+  const day = days.length === 1 ? Number(days[0]) : 0
+  return day >= 1 && day <= 31 ? [month, day] : [month]
+}
+
 function issuedIn(item: BibItem): CslItem['issued'] {
   const year = shown(item, 'Year')
   const number = Number.parseInt(year, 10)
   if (!year) return undefined
   if (Number.isNaN(number)) return { literal: year }
   const date = datePartsOf(stored(item, 'Date'))
-  return { 'date-parts': [date[0] === number ? date : [number]] }
+  return { 'date-parts': [date[0] === number ? date : [number, ...monthAndDayOf(item)]] }
 }
 
 function accessedOn(item: BibItem): CslItem['accessed'] {
-  const date = shown(item, 'Urldate')
+  const date = shown(item, 'Urldate') || shown(item, 'Lastchecked')
   const parts = datePartsOf(date)
   return parts.length ? { 'date-parts': [parts] } : date ? { literal: date } : undefined
 }
 
-/** BibTeX has no field for it: people write it into `howpublished`. */
-function addressOf(item: BibItem): string {
-  const [, inCommand, plain] =
-    /\\url\s*\{([^{}]+)\}|(https?:\/\/[^\s{}]+[^\s{}.,;])/.exec(stored(item, 'Howpublished')) ?? []
-  return stored(item, 'Url') || (inCommand ?? plain ?? '').trim()
+/** BibTeX has no field for an address: people write it into `howpublished`. */
+function addressIn(howPublished: string): string {
+  const [, inCommand, plain] = /\\url\s*\{([^{}]+)\}|(https?:\/\/[^\s{}]+[^\s{}.,;])/.exec(howPublished) ?? []
+  return (inCommand ?? plain ?? '').trim()
 }
 
-const ARXIV_NUMBER = /^(?:arxiv:\s*)?(\d{4}\.\d{4,5}(?:v\d+)?|[a-z-]+(?:\.[a-z]{2})?\/\d{7}(?:v\d+)?)$/i
+const ARXIV_NUMBER =
+  /^(?:(?:arxiv|corr|preprint|e-prints?)[\s:,]*)*(?:abs\/)?(\d{4}\.\d{4,5}(?:v\d+)?|[a-z-]+(?:\.[a-z]{2})?\/\d{7}(?:v\d+)?)(?:\s*\[[\w.-]+\])?$/i
 
-function arxivNumberOf(item: BibItem): string | undefined {
+/** Search engines have it as a journal: `arXiv preprint arXiv:1706.03762`, or `CoRR` with the volume `abs/1706.03762`. */
+const ARXIV_AS_JOURNAL = /^(?:arxiv\b|corr$)/i
+
+function arxivNumberOf(item: BibItem, container: string): string | undefined {
   const archive = stored(item, 'Archiveprefix') || stored(item, 'Eprinttype')
-  return /^(?:arxiv)?$/i.test(archive) ? ARXIV_NUMBER.exec(stored(item, 'Eprint'))?.[1] : undefined
+  const eprint = /^(?:arxiv)?$/i.test(archive) ? stored(item, 'Eprint') : ''
+  const places = [eprint, ...(ARXIV_AS_JOURNAL.test(container) ? [container, stored(item, 'Volume')] : [])]
+  return places.map(place => ARXIV_NUMBER.exec(place)?.[1]).find(Boolean)
 }
 
 /** Types of works that may have appeared on arXiv alone. */
@@ -154,10 +209,12 @@ export function toCslItem(item: BibItem): CslItem {
   const type = inTable(CSL_TYPE, item.type) ?? 'document'
   const series = shown(item, 'Series')
   const publisher = ['Publisher', 'School', 'Institution', 'Organization'].find(field => shown(item, field))
+  const howPublished = stored(item, 'Howpublished')
+  const address = addressIn(howPublished)
   const title = fullTitle(item, 'Title', 'Subtitle')
   const container = containerOf(item, type, title)
   const doi = stored(item, 'Doi')
-  const arxivNumber = arxivNumberOf(item)
+  const arxivNumber = arxivNumberOf(item, container)
   return withoutEmpty<CslItem>({
     id: item.citeKey || item.id,
     type,
@@ -165,23 +222,33 @@ export function toCslItem(item: BibItem): CslItem {
     'container-title': container,
     'collection-title': series,
     edition: editionOf(item),
+    version: shown(item, 'Version'),
     genre: genreOf(item, type),
     volume: shown(item, 'Volume'),
     ...numberOf(item, type, series),
-    page: shown(item, 'Pages').replaceAll('--', '–'),
-    publisher: publisher ? shown(item, publisher) : '',
+    page: (shown(item, 'Pages') || shown(item, 'Eid')).replaceAll('--', '–'),
+    publisher: publisher ? shown(item, publisher) : address ? '' : shown(item, 'Howpublished'),
     'publisher-place': shown(item, 'Address'),
     DOI: doi,
-    URL: addressOf(item) || (arxivNumber && !doi ? `https://arxiv.org/abs/${arxivNumber}` : ''),
+    URL: stored(item, 'Url') || address || (arxivNumber && !doi ? `https://arxiv.org/abs/${arxivNumber}` : ''),
     abstract: toDisplay(readAbstract(item)),
     author: cslNames(item, 'Author'),
     editor: cslNames(item, 'Editor'),
+    translator: cslNames(item, 'Translator'),
     issued: issuedIn(item),
     accessed: accessedOn(item),
     // What appeared elsewhere too is cited from there.
     ...(arxivNumber &&
-      !container &&
-      MAYBE_PREPRINT.has(type) && { type: 'article', number: `arXiv:${arxivNumber}`, publisher: 'arXiv' }),
+      (!container || ARXIV_AS_JOURNAL.test(container)) &&
+      MAYBE_PREPRINT.has(type) && {
+        type: 'article',
+        number: `arXiv:${arxivNumber}`,
+        publisher: 'arXiv',
+        'container-title': '',
+        volume: '',
+        issue: '',
+        page: '',
+      }),
   })
 }
 

@@ -95,6 +95,15 @@ test('BibTeX of entries has their parents, each once and after its children', ()
   expect(entryText(document, 'gone')).toBe('')
 })
 
+test('a chapter names its book, and a whole book no other', () => {
+  const text = `@inbook{b, title = {B}} @incollection{c, title = {C}, crossref = {p}}
+    @article{a, title = {A}, crossref = {p}} @book{p, title = {P}}`
+  const rows = exportText(createState(parse(text), 'doc-1'), 'csv')
+    .split('\n')
+    .slice(1, 5)
+  expect(rows.map(row => row.split(',')[5])).toEqual(['', 'P', '', ''])
+})
+
 test('people who are not named are "et al." for readers and nobody for programs', () => {
   const document = createState(parse('@misc{a, author = {Smith, John and others}}'), 'doc-1')
   expect(exportText(document, 'html')).toContain('>Smith, John, et al.<')

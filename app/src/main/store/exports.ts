@@ -3,7 +3,7 @@
 import { TMRL_FILE_RE } from '#core/bibtex/attachment.ts'
 import { ENTRY_SEPARATOR, serializeEntry, serializeMacro } from '#core/bibtex/write.ts'
 import { withoutResolver } from '#core/model/doi.ts'
-import { BibItem } from '#core/model/item.ts'
+import { BibItem, BOOKTITLE_DUP_TYPES } from '#core/model/item.ts'
 import { splitList } from '#core/model/lists.ts'
 import { sharedTypeManager } from '#core/model/types.ts'
 import { macrosIn, type MacroDefinition } from '#core/model/values.ts'
@@ -21,6 +21,13 @@ const pagesOf = (item: BibItem): string => shownText(item, 'Pages').replaceAll('
 
 const either = (item: BibItem, ...fields: string[]): string =>
   fields.map(field => shownText(item, field)).find(Boolean) ?? ''
+
+/** What the work appeared in. A chapter may only name its book, whose title is not its own; a whole book is in nothing. */
+function venueOf(item: BibItem): string {
+  const parent = BOOKTITLE_DUP_TYPES.has(item.type) ? item.crossrefParent() : undefined
+  const venue = either(item, 'Journal', 'Booktitle') || (parent ? shownText(parent, 'Title') : '')
+  return venue === shownText(item, 'Title') ? '' : venue
+}
 
 /** `others` stands for further people, who have no names: readers want to know of them, other programs don't. */
 const authorList = (item: BibItem, field = 'Author', others = ''): string[] =>
@@ -62,7 +69,7 @@ function templateEntry(item: BibItem): TemplateEntry {
     authorsText: authors.join(', '),
     title: shownText(item, 'Title'),
     year: shownText(item, 'Year'),
-    venue: either(item, 'Journal', 'Booktitle'),
+    venue: venueOf(item),
     volume: shownText(item, 'Volume'),
     pages: shownText(item, 'Pages'),
     doi: withoutResolver(shownText(item, 'Doi')), // templates put the resolver in front
@@ -139,7 +146,7 @@ export function exportRis(items: readonly BibItem[]): string {
       ...authorList(item).map((name): [string, string] => ['AU', name]),
       ...authorList(item, 'Editor').map((name): [string, string] => ['A2', name]),
       ['TI', shownText(item, 'Title')],
-      ['T2', either(item, 'Journal', 'Booktitle')],
+      ['T2', venueOf(item)],
       ['PY', shownText(item, 'Year')],
       ['VL', shownText(item, 'Volume')],
       ['IS', shownText(item, 'Number')],
@@ -170,7 +177,7 @@ export function exportCsv(items: readonly BibItem[]): string {
       authorList(item).join('; '),
       shownText(item, 'Title'),
       shownText(item, 'Year'),
-      either(item, 'Journal', 'Booktitle'),
+      venueOf(item),
       shownText(item, 'Volume'),
       pagesOf(item),
       ...['Publisher', 'Doi'].map(field => shownText(item, field)),
