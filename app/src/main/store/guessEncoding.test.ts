@@ -27,7 +27,19 @@ test.each<[string, ...encodings: string[]]>([
   }
 })
 
+test.each(['Genève', 'Pérez', 'Élie', 'Muñoz', 'Jørgensen', 'João', 'naïve', 'Alzheimer’s', 'structure–function'])(
+  'needs no other word than %s',
+  word => {
+    expect(guessEncoding(iconv.encode(word, 'windows1252'))).toBe('windows1252')
+  },
+)
+
 test('is unsure of words that two encodings can hold', () => {
-  expect(guessEncoding(iconv.encode('Genève', 'windows1252'))).toBeUndefined()
-  expect(guessEncoding(iconv.encode('Kučera', 'windows1250'))).toBeUndefined()
+  expect(guessEncoding(iconv.encode('più', 'windows1252'))).toBeUndefined()
+  expect(guessEncoding(iconv.encode('Čech', 'windows1250'))).toBeUndefined()
+  expect(guessEncoding(iconv.encode('sõnaraamat, õpetaja, mõõtmine, öö', 'windows1252'))).toBeUndefined()
+})
+
+test('takes a lone symbol for no Chinese', () => {
+  expect(guessEncoding(iconv.encode('25 °C', 'macroman'))).not.toBe('big5')
 })

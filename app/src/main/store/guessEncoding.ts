@@ -16,6 +16,7 @@ const WESTERN = [
   'ãçéáíõêúóâàô',
   'èàìòéùó',
   'öäåé',
+  'äõüöšž',
   'øæåéöäü',
   'íáðöóþéúýæ',
   'ëéïèöüó',
@@ -54,12 +55,14 @@ const EAST_ASIAN = new Map([
 ])
 
 const WORD = /(?<![A-Za-z\x80-\xff])[A-Za-z]{0,40}[\x80-\xff][A-Za-z\x80-\xff]{0,40}/g
+/** Words may be joined by a dash, as in “Navier–Stokes”. */
+const WORD_END = /\n|(?<=\p{L}{3})[–—](?=\p{L}{3})/u
 /** More words than this tell nothing new. */
 const ENOUGH_WORDS = 2000
 /** By how many foreign words the next reading must be worse. */
 const CLEAR_LEAD = 0.5
 /** What each place in the alphabet counts against a letter, in foreign words. */
-const RARITY = 0.04
+const RARITY = 0.03
 
 /** One of the encodings of the menu, or nothing while it is unsure. For text that is not Unicode. */
 export function guessEncoding(bytes: Buffer): string | undefined {
@@ -72,13 +75,13 @@ export function guessEncoding(bytes: Buffer): string | undefined {
   const words = Buffer.from([...found].join('\n'), 'latin1')
   const readings = ALPHABETS.map(([encoding, alphabets]) => {
     const read = iconv.decode(words, encoding)
-    return { encoding, read, ...bestLanguage(read.split('\n'), alphabets) }
+    return { encoding, read, ...bestLanguage(read.split(WORD_END), alphabets) }
   })
   const [best, ...others] = readings.toSorted((a, b) => a.strangeness - b.strangeness)
   const next = others.find(({ read }) => read !== best!.read)
 
   // Chinese looks like letters at random in all of these.
-  if (best!.foreign > found.size / 5 || !found.size) {
+  if (best!.foreign > found.size / 5) {
     const eastAsian = guessEastAsian(text)
     if (eastAsian) return eastAsian
   }
@@ -86,10 +89,10 @@ export function guessEncoding(bytes: Buffer): string | undefined {
   return isClear ? readings.find(({ read }) => read === best!.read)!.encoding : undefined
 }
 
-/** A lone letter or a symbol, such as `é` or `°`, is none the wiser in any encoding. */
+/** A lone letter, a symbol or a unit, such as `é`, `°` or `µm`, is none the wiser in any encoding. */
 function tells(word: string): boolean {
   const read = iconv.decode(Buffer.from(word, 'latin1'), 'windows1252')
-  return /[\uFFFD\x80-\x9f]|\p{L}.*\p{L}/u.test(read)
+  return /[\uFFFD\x80-\x9f]|\p{L}.*\p{L}/u.test(read) && !/^µ[a-z]{0,3}$/i.test(read)
 }
 
 interface Fit {
@@ -115,16 +118,32 @@ function fitOf(words: readonly (string | undefined)[], alphabet: string): Fit {
   return fit
 }
 
-const PUNCTUATION = /^[\s“”‘’„‚«»‹›–—…•·°¡¿©-]+|[\s“”‘’„‚«»‹›–—…•·®™-]+$/g
+const PUNCTUATION = /^[\s“”‘’„‚«»‹›–—•°¡¿©-]+|[\s“”‘’„‚«»‹›–—…•®™-]+$/g
 const ELISION = /^\p{L}{1,2}’|’(?:s|t|re|ll|d|m|ve)$/iu
+
+const VOWEL = '[aeiouyáéíóúýäëöüâêîôûěů]'
+const CONSONANT = '[b-df-hj-np-tv-xz]'
+/** What no language spells so, but a letter that was misread does: "Genčve", "Kuèera", "Nińo", "Poznañ", "Alzheimerís". */
+const MISREAD = new RegExp(
+  [
+    `${VOWEL}[èòøæ]${VOWEL}`,
+    `${VOWEL}${CONSONANT}{1,2}(?<!n)[čš]${CONSONANT}`,
+    `nč(?![nk])${CONSONANT}`,
+    `^${CONSONANT}{1,3}[čřš][dlnr]`,
+    '^(?:ř[rs]|ÿ|è(?![rv]))',
+    `ń${VOWEL}|ñ(?!${VOWEL})|${CONSONANT}[ñğ]|[ăő][eo]|ďv`,
+    String.raw`\p{L}{4}ís$|nít$`,
+  ].join('|'),
+  'iu',
+)
 
 /** The letters of a word that are not ASCII, in lower case. Nothing for what can be no word. */
 function lettersOf(written: string): string | undefined {
   const word = written.replace(PUNCTUATION, '').replace(ELISION, '')
   const letters = word.replace(/[a-zµ]/gi, '')
-  const hasCapitalInside = /\p{Ll}\p{Lu}/u.test(word.replace(/[a-z][A-Z]/g, ''))
+  const hasCapitalInside = /\p{Ll}\p{Lu}|\p{L}(?![A-Z])\p{Lu}\p{Ll}/u.test(word.replace(/[a-z][A-Z]/g, ''))
   const mixesScripts = /[\p{Script=Greek}\p{Script=Cyrillic}]/u.test(letters) && letters !== word
-  if (!/^\p{L}*$/u.test(word) || hasCapitalInside || mixesScripts) return undefined
+  if (!/^\p{L}*$/u.test(word) || hasCapitalInside || mixesScripts || MISREAD.test(word)) return undefined
   return letters.replaceAll('İ', 'ı').toLowerCase()
 }
 
