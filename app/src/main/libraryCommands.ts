@@ -33,8 +33,10 @@ export function libraryRequests(shell: Shell) {
       windows.openEntry('annotation', documentId, itemId, from)
       return { ok: true }
     },
-    saveDocument: ({ documentId, targetPath }) =>
-      saveWithEncodingGuard(shell, documentId, targetPath, windows.windowForDoc(documentId)),
+    async saveDocument({ documentId, targetPath }) {
+      await shell.scripts.idle(documentId) // what a script has done by half is not for the file
+      return saveWithEncodingGuard(shell, documentId, targetPath, windows.windowForDoc(documentId))
+    },
     selectFromAux: request => selectFromAux(shell, request),
   } satisfies Partial<Handlers>
 }

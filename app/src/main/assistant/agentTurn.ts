@@ -112,10 +112,11 @@ export async function runAgentTurn(conversation: AgentMessage[], deps: AgentTurn
     const content = answer.content ?? []
     conversation.push({ role: 'assistant', content })
     const calls = content.filter(isToolCall)
-    if (!calls.length) return { reply: textOf(content), toolLog, mutated }
+    const isCutOff = answer.stop_reason === 'max_tokens'
+    if (!calls.length) return { reply: textOf(content) + (isCutOff ? ' …' : ''), toolLog, mutated }
 
     // What is left of the last call's input may mean something else: the whole library in place of some entries.
-    const cutOff = answer.stop_reason === 'max_tokens' ? content.at(-1) : undefined
+    const cutOff = isCutOff ? content.at(-1) : undefined
     const results: ContentBlock[] = []
     for (const call of calls)
       results.push({ type: 'tool_result', tool_use_id: call.id, content: call === cutOff ? CUT_OFF : await run(call) })

@@ -169,6 +169,42 @@ test('a second message waits for the end of the first turn; an empty answer is n
   expect(asked[3]).toEqual([{ role: 'user', content: '3' }])
 })
 
+test('a conversation that was begun anew during a turn stays new', async () => {
+  const { saying, asked, send, window, documentId } = await startAssistant()
+  const thinking = Promise.withResolvers<ModelAnswer>()
+  saying.push(thinking.promise, { content: [says('New.')] })
+  const turn = send('Old')
+  await vi.waitFor(() => expect(asked).toHaveLength(1))
+  await window.request('agentReset', { documentId })
+  thinking.resolve({ content: [says('It is')], stop_reason: 'max_tokens' })
+  expect((await turn).reply).toBe('It is …')
+  await send('New')
+  expect(asked[1]).toEqual([{ role: 'user', content: 'New' }])
+})
+
+test('an approved change can be undone before the turn ends', async () => {
+  const { saying, asked, send, desktop, note } = await startAssistant()
+  const thinking = Promise.withResolvers<ModelAnswer>()
+  saying.push({ content: [uses('set_field', NOTE('1'))] }, thinking.promise)
+  desktop.answers.push('Approve')
+  const turn = send('Go')
+  await vi.waitFor(() => expect(asked).toHaveLength(2))
+  expect(note()).toBe('1')
+  desktop.choose('Edit', 'Undo Set Field')
+  await vi.waitFor(() => expect(note()).toBe(''))
+  thinking.resolve({ content: [] })
+  await turn
+})
+
+test('a message that the service does not take is not sent again', async () => {
+  const { saying, asked, send, fetch } = await startAssistant()
+  fetch.mockResolvedValueOnce(new Response('prompt is too long', { status: 400 }))
+  expect((await send('Long')).error).toBe('HTTP 400: prompt is too long')
+  saying.push({ content: [says('Here.')] })
+  await send('Short')
+  expect(asked).toEqual([[{ role: 'user', content: 'Short' }]])
+})
+
 test('what goes wrong with the service is told shortly and without the key, and the next message works', async () => {
   const { saying, send, fetch, window } = await startAssistant()
   fetch.mockResolvedValueOnce(new Response(`The key is ${'no '.repeat(200)}`, { status: 500 }))

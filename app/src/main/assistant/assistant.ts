@@ -4,14 +4,18 @@
 import { fieldKey } from '#core/model/types.ts'
 import type { AgentKeyStatus, AgentTurnResult } from '#core/shared/contract.ts'
 import { DEFAULT_SETTINGS } from '#core/shared/settings.ts'
+import { afterChange } from '../changes.ts'
 import type { Handlers } from '../handlers.ts'
 import type { Shell } from '../shell.ts'
 import { ANNOTATION_FIELD, COMPRESSED_FIELD } from '../store/noteFields.ts'
 import { t } from '../texts.ts'
 import { hasAgentKey, loadAgentKey, saveAgentKey } from './agentKey.ts'
-import { AGENT_TOOLS, executeAgentTool, type ToolInput } from './agentTools.ts'
+import { AGENT_TOOLS, executeAgentTool, MUTATING, type ToolInput } from './agentTools.ts'
 import { runAgentTurn, type AgentMessage } from './agentTurn.ts'
 import { callAnthropic } from './anthropic.ts'
+
+/** The service takes no such messages, most often because they are too long, nor any that come after them. */
+const NOT_TAKEN = /^HTTP (400|413):/
 
 const NOTE_FIELDS = [ANNOTATION_FIELD, COMPRESSED_FIELD].map(fieldKey)
 
@@ -51,6 +55,7 @@ async function approveAgentTool(shell: Shell, documentId: string, name: string, 
     cancel: 1,
     unasked: true,
   })
+  await shell.scripts.idle(documentId)
   return answer === 0
 }
 
@@ -72,14 +77,21 @@ export function assistantRequests(shell: Shell) {
       return { reply: '', toolLog: [], mutated: false, error }
     }
     const conversation = agentHistories.get(documentId) ?? []
+    agentHistories.set(documentId, conversation) // now: the user may begin a new one before this turn ends
+    const { length } = conversation
     conversation.push({ role: 'user', content: message })
     const result = await runAgentTurn(conversation, {
       model: store.settings.agentModel || DEFAULT_SETTINGS.agentModel,
       callModel: request => callAnthropic(request, key),
-      executeTool: (name, input) => executeAgentTool(store, documentId, name, input),
+      executeTool(name, input) {
+        const answer = executeAgentTool(store, documentId, name, input)
+        // The turn may still take minutes.
+        if (MUTATING.has(name) && store.has(documentId)) afterChange(shell, documentId)
+        return answer
+      },
       approve: (name, input) => approveAgentTool(shell, documentId, name, input),
     })
-    agentHistories.set(documentId, conversation)
+    if (result.error && NOT_TAKEN.test(result.error)) conversation.length = length
     return result
   }
 

@@ -66,6 +66,7 @@ async function importEntries(shell: Shell, { bibtex, doi }: Params): Promise<voi
       return []
     })
     if (!found) return
+    await shell.scripts.idle(documentId)
     addEntry(store, documentId, found.entryType, found.fields)
   }
   refreshDocument(shell, documentId)

@@ -93,3 +93,10 @@ test.each([
 ])('%s', async (code, end) => {
   expect(await run(code)).toMatchObject(end)
 })
+
+test('a function that was left behind in a process that has ended answers why', async () => {
+  const sandbox = new Sandbox({ addHook: () => 1 })
+  await sandbox.run('quireworks.onChange(() => 1)', 'script.js', 10_000)
+  sandbox.end('The end.')
+  expect(await sandbox.callHook(1, 'library', 10_000)).toEqual({ error: 'The end.' })
+})

@@ -25,7 +25,8 @@ export class Sandbox {
   readonly #line: Socket
   #heard: string[] = []
   #deadline = 0
-  #ended = false
+  /** Why it has ended. */
+  #endedFor: string | undefined
   #answer: ((end: ScriptEnd) => void) | undefined
 
   /** `calls` are the functions that the script may call, by name; they take and answer plain data, perhaps later. */
@@ -56,7 +57,7 @@ export class Sandbox {
 
   /** A script that had to be stopped has ended, with all that it left behind. */
   get ended(): boolean {
-    return this.#ended
+    return this.#endedFor !== undefined
   }
 
   /** How many milliseconds the code that is running still has. */
@@ -77,14 +78,15 @@ export class Sandbox {
 
   /** Ends the process at once. What is running there ends with the error. */
   end(error = 'The script was stopped.'): void {
-    if (this.#ended) return
-    this.#ended = true
+    if (this.ended) return
+    this.#endedFor = error
     this.#process.kill('SIGKILL')
     this.#line.destroy()
     this.#answer?.({ error })
   }
 
   async #ask(question: Question, limitMs: number): Promise<ScriptEnd> {
+    if (this.#endedFor !== undefined) return { error: this.#endedFor } // the system may end it at any time
     const { promise, resolve } = Promise.withResolvers<ScriptEnd>()
     this.#answer = resolve
     const most = process.memoryUsage.rss() + MOST_GROWTH
@@ -107,7 +109,7 @@ export class Sandbox {
   }
 
   #hear(text: string): void {
-    if (this.#ended) return
+    if (this.ended) return
     this.#heard.push(text)
     if (!text.endsWith('\n')) return
     const said = this.#heard.join('')

@@ -73,7 +73,7 @@ const makeObjects = vm.runInContext(`'use strict'; (${scriptObjects.toString()})
 const { run, callHook } = makeObjects(answerCall)
 
 function answer(question: Question): string {
-  let body: () => string
+  let body: () => () => string
   if ('code' in question) {
     const { code, filename } = question
     try {
@@ -93,7 +93,7 @@ function answer(question: Question): string {
   try {
     const end = body()
     vm.runInContext('0', context) // runs what waits for a promise
-    return end
+    return end()
   } catch {
     return '{"error":"The script failed."}'
   }

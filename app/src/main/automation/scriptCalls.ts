@@ -11,6 +11,7 @@ import type { CslItem } from '../render/csl.ts'
 import { citeForScript } from '../services/citation.ts'
 import { listStyles } from '../services/userStyles.ts'
 import type { Shell } from '../shell.ts'
+import { checkName } from '../store/edits.ts'
 import { fieldDisplayValue } from '../store/fields.ts'
 import { ABSTRACT_FIELD, ANNOTATION_FIELD, fieldText } from '../store/noteFields.ts'
 import { saveLibrary } from './entries.ts'
@@ -34,6 +35,11 @@ export interface ReadEntry {
 const MOST_READ_AHEAD = 128
 
 const SEARCHED = 'Title Author Editor Journal Booktitle Year Keywords Abstract Note'.split(' ')
+
+/** A script has no folder of its own: the file would lie wherever the program was started. */
+function requireAbsolute(path: string): void {
+  if (!isAbsolute(path)) throw new Error(`“${path}” is no absolute path.`)
+}
 
 /** Each answers with plain data; one that throws throws in the script. */
 export function scriptCalls(shell: Shell, run: ScriptRun) {
@@ -125,7 +131,7 @@ export function scriptCalls(shell: Shell, run: ScriptRun) {
       return citeKey() !== before
     },
     attach([documentId, itemId]: EntryAt, path: string) {
-      if (!isAbsolute(path)) throw new Error(`“${path}” is no absolute path.`)
+      requireAbsolute(path)
       store.addAttachments(changing(documentId), itemId, [path])
     },
     autoFile: ([documentId, itemId]: EntryAt) => void store.autoFile(changing(documentId), itemId),
@@ -164,6 +170,7 @@ export function scriptCalls(shell: Shell, run: ScriptRun) {
       ),
     editDocument: (documentId: string, command: MacroEdit) => store.edit(changing(documentId), command),
     addEntry(documentId: string, type: string, given: [name: string, text: string][], citeKey: string): string {
+      if (citeKey) checkName('citeKey', citeKey) // before there is an entry
       const { affectedItemId: itemId } = store.importEntry(changing(documentId), type, Object.fromEntries(given))
       if (itemId === undefined) throw new Error('Could not create the entry.')
       if (citeKey) store.edit(documentId, { kind: 'setCiteKey', itemId, citeKey })
@@ -174,6 +181,7 @@ export function scriptCalls(shell: Shell, run: ScriptRun) {
       store.exportText(open(documentId), format as ExportFormat, citeKeys ? idsFor(documentId, citeKeys) : undefined),
     documentBibTeX: (documentId: string) => store.serializeDocument(open(documentId)),
     save(documentId: string, path: string) {
+      if (path) requireAbsolute(path)
       saveLibrary(shell, open(documentId), path)
       run.changed.add(documentId)
     },

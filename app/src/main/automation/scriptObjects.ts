@@ -24,6 +24,7 @@ export function scriptObjects(host: (text: string) => string) {
   const { freeze, hasOwn } = Object
   const { isArray } = Array
   const ScriptError = Error
+  const ScriptPromise = Promise
   const toText = String
 
   const ask = (text: string): string => {
@@ -60,8 +61,11 @@ export function scriptObjects(host: (text: string) => string) {
 
   /** A missing value is an empty text. */
   const text = (value: unknown): string => (value === undefined || value === null ? '' : toText(value))
-  const texts = (values: Iterable<unknown> | null | undefined): string[] | null =>
-    values ? [...values].map(text) : null
+  /** A list of cite keys, or just one. */
+  const texts = (values: Iterable<unknown> | null | undefined): string[] | null => {
+    if (typeof values === 'string') return [values]
+    return values ? [...values].map(text) : null
+  }
 
   class ScriptEntry {
     readonly #at: EntryAt
@@ -287,7 +291,7 @@ export function scriptObjects(host: (text: string) => string) {
 
   /** One argument of a `console` method. */
   const printed = (value: unknown): string => {
-    if (typeof value !== 'object' || value === null) return toText(value)
+    if (typeof value !== 'object' || value === null || value instanceof ScriptError) return toText(value)
     try {
       return stringify(value) ?? toText(value)
     } catch {
@@ -319,24 +323,44 @@ export function scriptObjects(host: (text: string) => string) {
       return ''
     }
   }
-  const end = (body: () => unknown): string => {
-    ahead = {} // The library may have changed since the last run.
+  const failed = (thrown: unknown): string => {
+    const message = safely(() => (thrown instanceof ScriptError ? thrown.message : thrown))
+    return stringify({ error: message || 'Error', stack: safely(() => (thrown as Error).stack) })
+  }
+  const returned = (value: unknown): string => {
+    let result: unknown
     try {
-      const value = body()
-      let result: unknown
-      try {
-        result = plain(value)
-      } catch {
-        result = toText(value) // a list that contains itself
-      }
-      return stringify({ result })
+      result = plain(value)
+    } catch {
+      result = toText(value) // a list that contains itself
+    }
+    return stringify({ result })
+  }
+  /** Answers what tells how it ended, to be called when all that waits for promises has run. */
+  const end = (body: () => unknown): (() => string) => {
+    ahead = {} // The library may have changed since the last run.
+    let tell = returned
+    let value: unknown
+    const fail = (thrown: unknown) => {
+      tell = failed
+      value = thrown
+    }
+    try {
+      value = body()
+      if (value instanceof ScriptPromise) void value.then(kept => (value = kept), fail)
     } catch (thrown) {
-      const message = safely(() => (thrown instanceof ScriptError ? thrown.message : thrown))
-      return stringify({ error: message || 'Error', stack: safely(() => (thrown as Error).stack) })
+      fail(thrown)
+    }
+    return () => {
+      try {
+        return tell(value)
+      } catch (thrown) {
+        return failed(thrown)
+      }
     }
   }
   return {
-    run: (body: () => unknown): string => end(body),
-    callHook: (id: number, documentId: string): string => end(() => void hooks[id]?.({ documentId })),
+    run: end,
+    callHook: (id: number, documentId: string) => end(() => void hooks[id]?.({ documentId })),
   }
 }

@@ -96,6 +96,10 @@ test.each([
   ['return [doc.entries()[0], undefined, 2n]', { result: [{ citeKey: 'a' }, null, '2'] }],
   ['const list = []; list.push(list); return list', { result: '' }],
   ['return () => 1', { output: [] }],
+  ['return (async () => [await doc.count()])()', { result: [1] }],
+  ['1;\nreturn (async () => { await 1; null.x })()', { error: { message: expect.stringContaining('null'), line: 2 } }],
+  ['console.log(new TypeError("No."))', { output: ['TypeError: No.'] }],
+  ['return doc.bibliography("a")', { result: 'Old. (n.d.).\n' }],
   ['for (;;) console.log("x".repeat(1e7))', { error: { message: 'The script has printed too much.', line: 1 } }],
   ['return "x".repeat(4e7)', { error: { message: 'The result is too long.' } }],
   ['1\nconst x = ;', { error: { message: "Unexpected token ';'", line: 2 } }],
@@ -110,6 +114,12 @@ test.each([
     { error: { message: 'Unknown documentId: x' } },
   ],
   ['doc.entries()[0].attach("")', { error: { message: '“” is no absolute path.' } }],
+  ['doc.save("copy.bib")', { error: { message: '“copy.bib” is no absolute path.' } }],
+  ['doc.addEntry({ type: "misc", citeKey: "a,b" })', { error: { message: "“a,b” can't be a cite key." } }],
+  [
+    'quireworks.onChange(() => 1)(); for (;;) quireworks.onChange(() => 1)',
+    { error: { message: 'There are too many change hooks.' } },
+  ],
   [
     `doc.import('@misc{b, title = {B}, crossref = {a}}')
      const [a, b] = ['a', 'b'].map(key => doc.get(key))
@@ -150,27 +160,33 @@ test('a script that is stopped in the middle of a transaction leaves one undo st
 })
 
 /** Runs a script that stops half-way until it gets an answer. */
-async function runHalf() {
+async function runHalf(
+  code = `const entry = quireworks.activeDocument.entries()[0].setField('Title', 'Half')
+    FETCH
+    entry.setField('Title', 'Whole')`,
+) {
   const asked = Promise.withResolvers<ServerResponse>()
   const address = await serve((_, response) => asked.resolve(response))
   const opened = await open('@misc{a, title = {Old}}')
   const { store, documentId } = opened
   const { id } = store.itemsOf(documentId)[0]!
   desktop.answers.push('Allow')
-  const ran = opened.run(`const entry = quireworks.activeDocument.entries()[0].setField('Title', 'Half')
-    quireworks.fetch('${address}')
-    entry.setField('Title', 'Whole')`)
+  writeFileSync(join(folder, 'other.bib'), '@misc{b}')
+  desktop.fire('openFile', join(folder, 'other.bib'))
+  const ran = opened.run(code.replace('FETCH', `quireworks.fetch('${address}')`))
   return { ...opened, ran, id, title: () => store.fieldValue(documentId, id, 'Title'), response: await asked.promise }
 }
 
 test('while a script runs, windows are answered, and what they change follows as a step of its own', async () => {
   const { store, documentId, id, ran, title, response } = await runHalf()
   const edited = edit(documentId, id, 'New')
+  const saved = desktop.windows()[0]!.request('saveDocument', { documentId })
   const detail = await desktop.windows()[0]!.request('getItemDetail', { documentId, itemId: id })
   expect(detail).toMatchObject({ previewHtml: expect.stringContaining('Half') })
   response.end()
   expect(await ran).toMatchObject({ mutated: true })
-  await edited
+  await Promise.all([edited, saved])
+  expect(readFileSync(store.documentPath(documentId), 'utf8')).not.toContain('Half')
   expect(title()).toBe('New')
   store.undo(documentId)
   expect(title()).toBe('Whole')
@@ -180,8 +196,8 @@ test('while a script runs, windows are answered, and what they change follows as
 
 test('a library that closes stops its script, and keeps nothing half done', async () => {
   const { id, ran, title, store, documentId } = await runHalf()
-  desktop.answers.push('Cancel')
-  expect(await desktop.windows()[0]!.tryClose()).toBe(false)
+  desktop.windows()[0]!.onClosing(async () => false)
+  expect(await desktop.windows()[0]!.tryClose()).toBe(false) // without a question: nothing is unsaved
   expect((await ran).error?.message).toBe('The script was stopped: its library was to be closed.')
   expect(title()).toBe('Old')
   await edit(documentId, id, 'New')
@@ -210,6 +226,18 @@ test('change hooks follow the edits of windows, each as a step of its own that U
   await run('')
   await edit(documentId, id, 'Last')
   expect([title(), told()]).toEqual(['Last', 2]) // undo told it too
+})
+
+test('a window learns what hooks made of its edit, also when they were called for the edit before', async () => {
+  const { store, documentId, run } = await open('@misc{a, title = {Old}}')
+  const { id } = store.itemsOf(documentId)[0]!
+  await run(`quireworks.onChange(() => {
+    const entry = quireworks.activeDocument.get('a')
+    if (entry.field('Title').endsWith('.')) entry.setField('Title', entry.field('Title').slice(0, -1))
+  })`)
+  const { notices } = desktop.windows()[0]!
+  await Promise.all([edit(documentId, id, '1.'), edit(documentId, id, '2.')])
+  expect([store.fieldValue(documentId, id, 'Title'), notices.length]).toEqual(['2', 3]) // the first says what is open
 })
 
 test('a change hook that never ends is dropped', async () => {
@@ -256,6 +284,21 @@ test('changes in another library are steps there, and its window learns of them'
   expect([result, mutated]).toEqual([0, false])
   expect(store.undoState(other).undoLabel).toBe('Both')
   expect(desktop.windows()[1]!.notices.at(-1)).toEqual({ name: 'documentChanged', payload: { documentId: other } })
+})
+
+test('what a user changes in another library during a transaction is a step of its own', async () => {
+  const { store, ran, response } = await runHalf(`const [, other] = quireworks.documents()
+    const set = value => other.get('b').setField('Note', value)
+    other.transaction('Two', () => { set('1'); FETCH; set('2') })`)
+  const [, other] = store.openDocumentIds()
+  const { id } = store.itemsOf(other!)[0]!
+  await edit(other!, id, 'New')
+  response.end()
+  await ran
+  const seen = () => ['Title', 'Note'].map(name => store.fieldValue(other!, id, name)).join()
+  const steps = [seen()]
+  while (store.undo(other!)) steps.push(seen())
+  expect(steps).toEqual(['New,2', 'New,1', ',1', ','])
 })
 
 test('the network is asked for once in a run', async () => {

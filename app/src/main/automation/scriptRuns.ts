@@ -5,6 +5,7 @@ import type { ScriptRunReply } from '#core/shared/contract.ts'
 import { afterChange } from '../changes.ts'
 import type { Handlers } from '../handlers.ts'
 import { ask, report, type Shell } from '../shell.ts'
+import type { UndoGroup } from '../store/undo.ts'
 import { t } from '../texts.ts'
 import { MOST_SHOWN, Sandbox } from './sandbox.ts'
 import { scriptCalls } from './scriptCalls.ts'
@@ -14,6 +15,8 @@ import { requestForScript, type FetchOptions, type ScriptFetchReply } from './we
 const RUN_LIMIT_MS = 10_000
 const HOOK_LIMIT_MS = 2000
 const FETCH_LIMIT_MS = 8000
+/** A hook that adds hooks would double the time of each change. */
+const MOST_HOOKS = 100
 
 export interface ScriptRunResult {
   /** A line for each call of a `console` method, also when the run failed. */
@@ -23,6 +26,10 @@ export interface ScriptRunResult {
   error?: { message: string; line?: number }
   /** Whether the document's text is another than before. */
   mutated: boolean
+}
+
+interface OpenGroup extends UndoGroup {
+  documentId: string
 }
 
 /** One run and, as long as it has hooks, what they share with it: its objects and the answer about the network. */
@@ -37,8 +44,10 @@ export class ScriptRun {
   hooks: readonly number[] = []
   #lastHook = 0
   readonly #shell: Shell
-  /** The documents of the undo groups that are open, innermost last. */
-  readonly #groups: string[] = []
+  /** The undo groups that are open, innermost last. */
+  #groups: OpenGroup[] = []
+  /** What it has done so far is to be taken back. */
+  #brokenOff = false
   #mayFetch: boolean | undefined
   #printed = 0
 
@@ -46,28 +55,47 @@ export class ScriptRun {
     this.#shell = shell
     this.documentId = documentId
     this.defaultCiteStyle = shell.store.settings.defaultCiteStyle
-    this.sandbox = new Sandbox(scriptCalls(shell, this))
+    const calls = Object.entries(scriptCalls(shell, this)) as [string, (...args: unknown[]) => unknown][]
+    this.sandbox = new Sandbox(
+      Object.fromEntries(
+        calls.map(([name, call]) => [name, (...args: unknown[]) => this.#within(() => call(...args))]),
+      ),
+    )
   }
 
   /** Runs the script's code as one undo step. The windows of other documents are told what it changed there. */
   async step(label: string, body: () => Promise<ScriptEnd>): Promise<ScriptEnd> {
     this.changed.clear()
     this.#printed = 0
-    this.beginGroup(this.documentId, label)
+    const group: OpenGroup = { documentId: this.documentId, label }
+    this.#groups = [group] // the last one may have been stopped in the middle of some
     const end = await body()
-    while (this.#groups.length) this.endGroup() // the script may have been stopped in the middle of some
+    if (this.#brokenOff) this.#shell.store.takeBack(this.documentId, group)
     for (const documentId of this.changed) if (documentId !== this.documentId) afterChange(this.#shell, documentId)
     return end
   }
 
+  /** Answers a call in the open groups. They rest until the next one: users and other scripts may change things too. */
+  #within(call: () => unknown): unknown {
+    const { store } = this.#shell
+    return this.#groups.reduceRight(
+      (inner, group) => () => store.withinUndoGroup(group.documentId, group, inner),
+      call,
+    )()
+  }
+
   beginGroup(documentId: string, label: string): void {
-    this.#shell.store.beginUndoGroup(documentId, label)
-    this.#groups.push(documentId)
+    this.#groups.push({ documentId, label })
   }
 
   endGroup(): void {
-    const documentId = this.#groups.pop()
-    if (documentId !== undefined) this.#shell.store.endUndoGroup(documentId)
+    this.#groups.pop()
+  }
+
+  /** Stops what is running, and takes back what it did. */
+  breakOff(): void {
+    this.#brokenOff = true
+    this.sandbox.end('The script was stopped: its library was to be closed.')
   }
 
   print(line: string): void {
@@ -77,6 +105,7 @@ export class ScriptRun {
   }
 
   addHook(): number {
+    if (this.hooks.length === MOST_HOOKS) throw new Error('There are too many change hooks.')
     this.hooks = [...this.hooks, ++this.#lastHook]
     return this.#lastHook
   }
@@ -112,8 +141,6 @@ interface Turn {
   end(): void
   /** The script that is being run. There is none while change hooks are called. */
   run?: ScriptRun
-  /** What it has done so far is to be taken back. */
-  brokenOff?: true
 }
 
 export class ScriptRuns {
@@ -159,7 +186,6 @@ export class ScriptRuns {
       const isChanged = store.watchText(documentId)
       const run = (turn.run = new ScriptRun(this.#shell, documentId))
       const { result, error, stack } = await run.step('Run Script', () => run.sandbox.run(code, filename, RUN_LIMIT_MS))
-      if (turn.brokenOff && isChanged()) store.undo(documentId)
       if (run.hooks.length && !run.sandbox.ended) this.#hooked.set(documentId, run)
       else run.sandbox.end()
       const line = stack && errorLine(stack, filename)
@@ -174,31 +200,31 @@ export class ScriptRuns {
     }
   }
 
-  /** Calls the document's change hooks, each as one undo step. Answers whether they have changed the document. */
+  /** Calls the document's change hooks, each as one undo step. Answers whether the document is another afterwards. */
   async callHooks(documentId: string): Promise<boolean> {
     if (!this.#hooked.has(documentId)) return false
+    // Hooks that it has to wait for may have seen to this change too.
+    const isChanged = this.#shell.store.watchText(documentId)
     const turn = await this.#takeTurn(documentId)
     try {
       const run = this.#hooked.get(documentId)
-      return run !== undefined && (await this.#callHooksOf(run))
+      if (run) await this.#callHooksOf(run)
+      return isChanged()
     } finally {
       turn.end()
     }
   }
 
-  async #callHooksOf(run: ScriptRun): Promise<boolean> {
+  async #callHooksOf(run: ScriptRun): Promise<void> {
     const { documentId, sandbox } = run
-    let changed = false
     for (const hook of run.hooks) {
       const { error = '' } = await run.step('Script hook', () => sandbox.callHook(hook, documentId, HOOK_LIMIT_MS))
       run.output.length = 0
-      changed ||= run.changed.has(documentId)
       if (!sandbox.ended) continue
       if (this.#hooked.has(documentId)) this.#tellOfLostHooks(documentId, error) // else the library was closed
       break
     }
     if (sandbox.ended || !run.hooks.length) this.#dropHooks(documentId)
-    return changed
   }
 
   #tellOfLostHooks(documentId: string, why: string): void {
@@ -220,8 +246,7 @@ export class ScriptRuns {
   async breakOff(documentId: string): Promise<void> {
     const turn = this.#turns.get(documentId)
     if (!turn?.run) return
-    turn.brokenOff = true
-    turn.run.sandbox.end('The script was stopped: its library was to be closed.')
+    turn.run.breakOff()
     await turn.over
   }
 

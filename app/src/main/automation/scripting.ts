@@ -6,7 +6,6 @@ import { existsSync, writeFileSync } from 'node:fs'
 import { createRequire } from 'node:module'
 import { join } from 'node:path'
 import type { BibItem } from '#core/model/item.ts'
-import { fieldKey } from '#core/model/types.ts'
 import type { PersonName } from '#core/names/person.ts'
 import type { EditCommand, ExportFormat, GroupKind, GroupNode, OpenedDocument } from '#core/shared/contract.ts'
 import { messageOf } from '#core/shared/messageOf.ts'
@@ -15,11 +14,10 @@ import { afterChange } from '../changes.ts'
 import type { Shell } from '../shell.ts'
 import { checkName } from '../store/edits.ts'
 import {
-  ABSTRACT_COMPRESSED_FIELD,
   ABSTRACT_FIELD,
   ANNOTATION_FIELD,
-  COMPRESSED_FIELD,
   fieldText,
+  isCompressedField,
   readAbstract,
   readAnnotation,
 } from '../store/noteFields.ts'
@@ -62,8 +60,7 @@ const date = (field: string) => (item: BibItem) => inherited(field)(item) || nul
 
 /** All that the entry says, notes as they were written. */
 function allTexts(item: BibItem): string[] {
-  const packed = [COMPRESSED_FIELD, ABSTRACT_COMPRESSED_FIELD].map(fieldKey)
-  const fields = item.fieldNames().filter(name => !packed.includes(fieldKey(name)))
+  const fields = item.fieldNames().filter(name => !isCompressedField(name))
   return [
     item.citeKey,
     item.type,

@@ -132,7 +132,7 @@ export function createState(library: BibLibrary, documentId: string, path = ''):
     dirty: false,
     encoding: 'utf8',
     hadBom: false,
-    history: { undo: [], redo: [], groups: [] },
+    history: { undo: [], redo: [], inGroup: false },
     movedFiles: [],
     leftPlaces: new Map(),
     revision: 0,

@@ -7,7 +7,7 @@ import { itemFiles, setAttachment } from './entryFiles.ts'
 import { serializeDocument } from './saving.ts'
 import { addItems, createState, fileTier, removeItems } from './state.ts'
 import type { DocumentState } from './state.ts'
-import { beginUndoGroup, endUndoGroup, redo, snapshot, undo, UNDO_LIMIT, undoState } from './undo.ts'
+import { redo, snapshot, takeBack, undo, UNDO_LIMIT, undoState, withinUndoGroup } from './undo.ts'
 
 const open = (text: string, path = '/lib/a.bib') => createState(parse(text), 'doc-0', path)
 
@@ -59,6 +59,15 @@ test('undo reads the changed entry again and leaves the others as they are', () 
   b!.removeField('booktitle')
   undo(state)
   expect(serializeDocument(state)).toContain('booktitle = {B}')
+})
+
+test('undo gives an entry that became a paper no booktitle', () => {
+  const state = open('@misc{a, title = {A}}')
+  state.library.items[0]!.setType('inproceedings')
+  const before = serializeDocument(state)
+  setField(state, 0, 'note', 'N')
+  undo(state)
+  expect(serializeDocument(state)).toBe(before)
 })
 
 test('keeps 100 steps, which share the texts of what did not change', () => {
@@ -120,37 +129,39 @@ test('a group is one step, also around groups; without a change it is none', () 
   setField(state, 0, 'title', 'B')
   undo(state)
 
-  beginUndoGroup(state, 'Nothing')
-  snapshot(state)
-  endUndoGroup(state)
+  withinUndoGroup(state, { label: 'Nothing' }, () => snapshot(state))
   expect(undoState(state)).toEqual({ canUndo: false, canRedo: true, redoLabel: 'Set Field' })
 
-  beginUndoGroup(state, 'Run Script')
-  beginUndoGroup(state, 'Script')
-  setField(state, 0, 'title', 'C')
-  endUndoGroup(state)
-  setField(state, 0, 'year', '2001')
-  endUndoGroup(state)
+  const group = { label: 'Run Script' }
+  withinUndoGroup(state, group, () =>
+    withinUndoGroup(state, { label: 'Script' }, () => setField(state, 0, 'title', 'C')),
+  )
   expect(undoState(state).undoLabel).toBe('Run Script')
+  withinUndoGroup(state, group, () => setField(state, 0, 'year', '2001'))
   undo(state)
   expect(titles(state)).toEqual(['A'])
   expect(undoState(state).canUndo).toBe(false)
+})
 
-  beginUndoGroup(state, 'Open')
-  endUndoGroup(state)
-  endUndoGroup(state)
-  setField(state, 0, 'title', 'D')
+test('what is done between the parts of a group is a step of its own', () => {
+  const state = open('@misc{a, title = {A}}')
+  const group = { label: 'Run Script' }
+  const change = (title: string) => withinUndoGroup(state, group, () => setField(state, 0, 'title', title))
+  change('B')
+  setField(state, 0, 'year', '2001')
+  takeBack(state, group)
   expect(undoState(state).undoLabel).toBe('Set Field')
+  change('C')
+  change('D')
+  takeBack(state, group)
+  expect([titles(state), undoState(state).undoLabel]).toEqual([['B'], 'Set Field'])
 
-  beginUndoGroup(state, 'Undone while open')
-  setField(state, 0, 'title', 'E')
-  undo(state)
-  expect(undoState(state)).toMatchObject({ undoLabel: 'Set Field', redoLabel: 'Undone while open' })
-  setField(state, 0, 'title', 'F')
-  endUndoGroup(state)
-  expect(undoState(state)).toEqual({ canUndo: true, canRedo: false, undoLabel: 'Undone while open' })
-  undo(state)
-  expect(titles(state)).toEqual(['D'])
+  change('E')
+  expect(undoState(state)).toEqual({ canUndo: true, canRedo: false, undoLabel: 'Run Script' })
+  for (const title of ['B', 'B', 'A']) {
+    undo(state)
+    expect(titles(state)).toEqual([title])
+  }
 })
 
 test('steps taken before the library moved to another folder still name the same attached files', () => {

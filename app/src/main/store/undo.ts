@@ -36,8 +36,17 @@ export interface UndoHistory {
   redo: UndoStep[]
   /** How the library was when the last operation began. It counts as a step as soon as the library is another. */
   begun?: UndoStep
-  /** The labels of the open groups, outermost first. While there is one, operations take no steps of their own. */
-  groups: string[]
+  /** What is done right now belongs to a group: operations take no steps of their own. */
+  inGroup: boolean
+}
+
+/** Operations that make one step. Others may come between them: those are steps of their own, and begin another here. */
+export interface UndoGroup {
+  readonly label: string
+  /** Its last step. */
+  step?: UndoStep
+  /** The time of the file, if the library was as it is there when this step began. */
+  cleanAt?: number | undefined
 }
 
 export const UNDO_LIMIT = 100
@@ -51,7 +60,7 @@ const TEXT_LIMIT = 300_000_000
  * Redo stay as they were.
  */
 export function snapshot(state: DocumentState, label = 'Edit'): void {
-  if (state.history.groups.length) return
+  if (state.history.inGroup) return
   settleStep(state)
   begin(state, label)
 }
@@ -67,11 +76,11 @@ function stepOf(state: DocumentState, label: string): UndoStep {
 /** Makes a step of what was begun, or forgets it when the library is the same as before. */
 function settleStep(state: DocumentState): void {
   const { history } = state
-  const { begun, undo, groups } = history
+  const { begun, undo, inGroup } = history
   if (!begun) return
   const isChanged = !sameText(libraryText(state), begun.text)
-  // An open group may still change something.
-  if (isChanged || !groups.length) history.begun = undefined
+  // The group may still change something.
+  if (isChanged || !inGroup) history.begun = undefined
   if (!isChanged) return
   const top = undo.at(-1)
   if (top) top.unshared = unsharedLength(top.text, begun.text)
@@ -81,14 +90,35 @@ function settleStep(state: DocumentState): void {
   history.redo = []
 }
 
-/** Until `endUndoGroup`, everything that is done to the document becomes one step. Groups nest. */
-export function beginUndoGroup(state: DocumentState, label: string): void {
-  snapshot(state, label)
-  state.history.groups.push(label)
+/** Does something as a part of the group, or of the one in which it is done already. */
+export function withinUndoGroup<T>(state: DocumentState, group: UndoGroup, body: () => T): T {
+  const { history } = state
+  if (history.inGroup) return body()
+  if (!group.step || history.begun !== group.step) {
+    settleStep(state)
+    if (!isLastStep(state, group)) {
+      begin(state, group.label)
+      group.step = history.begun!
+      group.cleanAt = state.dirty ? undefined : state.savedMtimeMs
+    }
+  }
+  history.inGroup = true
+  try {
+    return body()
+  } finally {
+    history.inGroup = false
+  }
 }
 
-export function endUndoGroup({ history }: DocumentState): void {
-  history.groups.pop()
+const isLastStep = ({ history: { undo, redo } }: DocumentState, { step }: UndoGroup): boolean =>
+  step !== undefined && undo.at(-1) === step && !redo.length
+
+/** Takes back the group's last step, unless something else was done since. */
+export function takeBack(state: DocumentState, group: UndoGroup): void {
+  settleStep(state)
+  if (!isLastStep(state, group)) return
+  undo(state)
+  if (group.cleanAt !== undefined && group.cleanAt === state.savedMtimeMs) state.dirty = false
 }
 
 export function undoState(state: DocumentState): UndoState {
@@ -122,8 +152,6 @@ function travel(state: DocumentState, from: 'undo' | 'redo', to: 'undo' | 'redo'
   restore(state, step)
   history[from].pop()
   history[to].push(now)
-  // What an open group still changes is undone as one more step.
-  if (history.groups.length) begin(state, history.groups[0]!)
   return true
 }
 
@@ -145,6 +173,9 @@ function restore(state: DocumentState, { text, folder, doubt }: UndoStep): void 
     read.forEach((item, i) => {
       const entry = changed[i]!
       item.comment = entry.text.slice(0, entry.start)
+      // Reading gives a paper without a booktitle one.
+      const hasBooktitle = !BOOKTITLE_DUP_TYPES.has(item.type) || entry.text.includes('\tbooktitle = ', entry.start)
+      if (!hasBooktitle) item.removeField('Booktitle')
       giveId(item, entry.id, library)
     })
     const next = read.values()
@@ -192,10 +223,7 @@ function rememberText({ upkeep }: DocumentState, text: LibraryText, read: BibIte
   upkeep.text = text
   upkeep.reordered = false
   read.forEach((item, i) => {
-    const entry = from[i]!
-    upkeep.texts.set(item, entry)
-    // Reading gives a paper without a booktitle one.
-    const isSame = !BOOKTITLE_DUP_TYPES.has(item.type) || entry.text.includes('\tbooktitle = ', entry.start)
-    if (isSame) upkeep.textStale.delete(item)
+    upkeep.texts.set(item, from[i]!)
+    upkeep.textStale.delete(item)
   })
 }

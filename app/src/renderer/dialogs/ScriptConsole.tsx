@@ -80,14 +80,19 @@ function Output({ output = [], result, error, errorLine: line }: Partial<ScriptR
   )
 }
 
-const LINES_IN_BLOCK = 500
+const BLOCK_LENGTH = 10_000
+/** A line that is longer still is broken: as a whole it would hold the window for many seconds. */
+const LONGEST_BLOCK = 1_000_000
 
-/** A script may print a million lines: they are drawn in blocks, and those out of sight not at all. */
+/** A script may print a million lines, or long ones: they are drawn in blocks, and those out of sight not at all. */
 function Lines({ text }: { text: string }) {
-  const lines = text.split('\n')
-  const blocks = Array.from({ length: Math.ceil(lines.length / LINES_IN_BLOCK) }, (_, index) =>
-    lines.slice(index * LINES_IN_BLOCK, (index + 1) * LINES_IN_BLOCK).join('\n'),
-  )
+  const blocks: string[] = []
+  for (let start = 0; start <= text.length;) {
+    const lineEnd = text.indexOf('\n', start + BLOCK_LENGTH)
+    const end = Math.min(lineEnd < 0 ? text.length : lineEnd, start + LONGEST_BLOCK)
+    blocks.push(text.slice(start, end))
+    start = text[end] === '\n' || end === text.length ? end + 1 : end
+  }
   return (
     <div>
       {blocks.map((block, index) => (

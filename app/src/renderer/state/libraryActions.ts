@@ -5,18 +5,15 @@ import {
   DEFAULT_SORT,
   type BatchOp,
   type EditCommand,
-  type GroupNode,
   type ItemDetail,
   type OpenedDocument,
 } from '#core/shared/contract.ts'
 import { messageOf } from '#core/shared/messageOf.ts'
 import { changing } from './changing.ts'
-import { nextSort, successor, visibleRows } from './listing.ts'
+import { findDefaultGroupId, nextSort, successor, visibleRows } from './listing.ts'
 import type { ActionTools, OpenDialog } from './store.ts'
 
 const FIRST_ROWS = 100
-
-const libraryGroupId = (groups: GroupNode[]): string | undefined => groups.find(({ kind }) => kind === 'library')?.id
 
 export interface LibraryActions {
   onDocumentOpened: (document: OpenedDocument) => Promise<void>
@@ -74,12 +71,12 @@ export function libraryActions({ bridge, get, set, attempt }: ActionTools, leave
 
   /** Loads groups and rows; when the selected group is gone, those of the library. */
   async function loadLists(): Promise<void> {
-    const listed = get().selectedGroupId ?? libraryGroupId(get().groups)
+    const listed = get().selectedGroupId ?? findDefaultGroupId(get().groups)
     // The rows first, since the user looks at them; the groups of a large library take longer.
     await get().loadPublications()
     await get().loadGroups()
     const { selectedGroupId } = get()
-    if (selectedGroupId !== (listed ?? libraryGroupId(get().groups))) await get().loadPublications()
+    if (selectedGroupId !== (listed ?? findDefaultGroupId(get().groups))) await get().loadPublications()
   }
 
   return {

@@ -1,7 +1,7 @@
 // Which entries of the list are selected, by clicks, keys and cite keys. The primary one is the one whose detail is shown.
 // `select` alone writes the selection. Whoever changes it calls that, or one of the actions here that do.
 
-import { rangeBetween, visibleRows } from './listing.ts'
+import { findDefaultGroupId, rangeBetween, visibleRows } from './listing.ts'
 import type { ActionTools } from './store.ts'
 
 export interface SelectionActions {
@@ -29,20 +29,18 @@ export interface SelectionActions {
 }
 
 export function selectionActions({ bridge, get, set, attempt }: ActionTools): SelectionActions {
-  const libraryGroupId = () => get().groups.find(group => group.kind === 'library')?.id
-
   /** The ids that `find` sees in the rows; when some are missing, it looks again in the whole library. */
   async function findInLibrary(wanted: number, find: () => string[]): Promise<string[]> {
     const here = find()
     if (here.length === wanted) return here
-    set({ selectedGroupId: libraryGroupId() })
+    set({ selectedGroupId: findDefaultGroupId(get().groups) })
     await get().loadPublications()
     return find()
   }
 
   async function selectAnswered(ids: string[]): Promise<void> {
     if (!ids.length) return
-    const library = libraryGroupId()
+    const library = findDefaultGroupId(get().groups)
     if (library && get().selectedGroupId !== library) {
       set({ selectedGroupId: library })
       await get().loadPublications()

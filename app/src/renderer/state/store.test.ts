@@ -1,4 +1,4 @@
-import { beforeEach, expect, test, vi } from 'vitest'
+import { afterAll, beforeEach, expect, test, vi } from 'vitest'
 import type { ItemDetail, OnlineResult, PublicationRow } from '#core/shared/contract.ts'
 import { DEFAULT_SETTINGS, mergeSettings, type Settings } from '#core/shared/settings.ts'
 import type { Tomarel } from '../../bridge/bridge.ts'
@@ -27,6 +27,7 @@ let answers: Record<string, (request: never) => unknown>
 const requests = (name: string) => asked.filter(([operation]) => operation === name).map(([, request]) => request)
 const state = () => store.getState()
 
+afterAll(() => void vi.unstubAllGlobals())
 beforeEach(async () => {
   vi.stubGlobal('document', { documentElement: { dataset: {} } })
   vi.stubGlobal('matchMedia', () => ({ matches: false }))
