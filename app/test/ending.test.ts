@@ -71,8 +71,14 @@ test('what was unsaved is there at the next start, until it is saved or given up
 
 test('work outlasts a sudden end, and a damaged copy of it is told of once', async () => {
   const first = await start()
-  await changedLibrary('a.bib')
+  const { row } = await changedLibrary('a.bib')
   await expect.poll(kept).toEqual(['a.bib.json'])
+  const editor = await first.nextPage(() => row('stays').dblclick())
+  await editor.getByLabel('Title', { exact: true }).click()
+  await editor.keyboard.type('still being typed ')
+  await expect.poll(() => readFileSync(join(profile, 'unsaved/a.bib.json'), 'utf8')).toContain('still being typed')
+  await editor.keyboard.type('on')
+  expect(await editor.getByLabel('Title', { exact: true }).inputValue()).toContain('still being typed on')
   first.process.kill('SIGKILL')
   await ended(first)
   writeFileSync(join(profile, 'unsaved/b.bib.json'), '{"path": "/b.b')

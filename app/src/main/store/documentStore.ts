@@ -145,10 +145,10 @@ export class DocumentStore implements StoreContext {
 
   closeDocument({ documentId }: { documentId: string }): { documentId: string } {
     const state = this.requireDoc(documentId)
-    giveUpMovedFiles(state, this)
     state.closed = true
-    state.fts?.close()
     unsavedCopy.dropUnsavedCopy(state)
+    giveUpMovedFiles(state, this)
+    state.fts?.close()
     this.docs.delete(documentId)
     this.closeDrafts(documentId)
     return { documentId }
@@ -273,13 +273,14 @@ export class DocumentStore implements StoreContext {
 
   // Undo
 
-  beginUndoGroup(documentId: string, label: string): void {
-    undo.beginUndoGroup(this.requireDoc(documentId), label)
+  withinUndoGroup<T>(documentId: string, group: undo.UndoGroup, body: () => T): T {
+    const state = this.docs.get(documentId)
+    return state ? undo.withinUndoGroup(state, group, body) : body()
   }
 
-  endUndoGroup(documentId: string): void {
+  takeBack(documentId: string, group: undo.UndoGroup): void {
     const state = this.docs.get(documentId)
-    if (state) undo.endUndoGroup(state)
+    if (state) undo.takeBack(state, group)
   }
 
   /** Answers a function that tells whether the document's text has become another since. */

@@ -11,7 +11,7 @@ import {
 import { createRequire } from 'node:module'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { afterEach, beforeEach, expect, test } from 'vitest'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { DEFAULT_SETTINGS, type Settings } from '#core/shared/settings.ts'
 import { initBookmarks } from '../disk/bookmarks.ts'
 import { DocumentStore } from './documentStore.ts'
@@ -234,3 +234,23 @@ test('with the add-on of macOS, attached files have bookmarks, and copies are it
     initBookmarks('linux', { app: folder, resources: folder })
   }
 })
+
+test.each(['saveDocument', 'closeDocument'] as const)(
+  'an end amid %s leaves no copy of unsaved work that links cleared places',
+  leave => {
+    const { documentId, ids } = open('@misc{a, author = {Ann Alder}, title = {Trees}}')
+    store.addAttachments(documentId, ids[0], [file('x.pdf')])
+    store.autoFile(documentId, ids[0])
+    const kept = join(folder, 'kept')
+    mkdirSync(kept)
+    store.keepUnsaved(documentId, kept)
+    // Before any place is cleared, the other libraries are looked through.
+    vi.spyOn(store.docs, 'values').mockImplementation(() => {
+      throw new Error('ended')
+    })
+    expect(() =>
+      leave === 'saveDocument' ? store.saveDocument(documentId) : store.closeDocument({ documentId }),
+    ).toThrow('ended')
+    expect(readdirSync(kept)).toEqual([])
+  },
+)

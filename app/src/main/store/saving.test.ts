@@ -181,25 +181,25 @@ test('a library in Windows Cyrillic keeps its titles when it is edited and saved
 })
 
 test('while the encoding is a guess, nothing is saved before the user has seen its words', () => {
-  const old = iconv.encode('@misc{a, title = {Kučera}, url = {Kučera}}', 'windows1250')
+  const old = iconv.encode('@misc{a, title = {Čech}, url = {Čech}}', 'windows1250')
   const { documentId, item, path } = open('a.bib', old)
   store.edit(documentId, { kind: 'setField', itemId: item.id, field: 'Note', value: 'n' })
-  expect(() => store.saveDocument(documentId)).toThrow('Kuèera')
-  expect(() => store.cloneDocument(documentId, join(folder, 'b.bib'), folder)).toThrow('Kuèera')
+  expect(() => store.saveDocument(documentId)).toThrow('Èech')
+  expect(() => store.cloneDocument(documentId, join(folder, 'b.bib'), folder)).toThrow('Èech')
   store.keepUnsaved(documentId, folder)
   const kept = store.openUnsaved(join(folder, 'a.bib.json')).documentId
-  expect(() => store.saveDocument(kept, join(folder, 'b.bib'))).toThrow('Kuèera')
+  expect(() => store.saveDocument(kept, join(folder, 'b.bib'))).toThrow('Èech')
   expect(readFileSync(path)).toEqual(old)
-  expect(store.importFiles(kept, [path]).warnings).toEqual([expect.stringContaining('Kuèera')])
+  expect(store.importFiles(kept, [path]).warnings).toEqual([expect.stringContaining('Èech')])
 
   // Undo brings back what was misread, and the doubt with it.
   store.setDocumentEncoding(documentId, 'windows1250')
   expect(store.openDoubt(documentId)).toBeUndefined()
   store.undo(documentId)
-  expect(store.openDoubt(documentId)).toEqual({ encoding: 'windows1252', words: ['Kuèera'] })
+  expect(store.openDoubt(documentId)).toEqual({ encoding: 'windows1252', words: ['Èech'] })
   store.redo(documentId)
   store.saveDocument(documentId)
-  expect(iconv.decode(readFileSync(path), 'windows1250')).toContain('url = {Kučera}')
+  expect(iconv.decode(readFileSync(path), 'windows1250')).toContain('url = {Čech}')
 
   // What was chosen or confirmed stands in the file.
   const again = store.openFile(path).documentId
@@ -208,7 +208,7 @@ test('while the encoding is a guess, nothing is saved before the user has seen i
 })
 
 test('confirmed words are not asked about again, also after undo', () => {
-  const { documentId, item } = open('a.bib', Buffer.from('@misc{a, url = {Genève}}', 'latin1'))
+  const { documentId, item } = open('a.bib', Buffer.from('@misc{a, url = {più}}', 'latin1'))
   store.edit(documentId, { kind: 'setField', itemId: item.id, field: 'Note', value: 'n' })
   store.settleDoubt(documentId)
   store.saveDocument(documentId)

@@ -80,13 +80,14 @@ export function saveDocument(
   for (const { item, field, record } of moved) setAttachment(state.library, item, field, record)
   const leavesOther = state.path !== '' && !sameFile(state.path, target)
   state.path = target
-  settleMovedFiles(state, context, leavesOther)
   state.dirty = false
   state.encoding = encoding
   state.hadBom = hadBom
   state.pdfPathItems = undefined
   restamp(state, fileStamp(target))
+  // First the copy: its links may lead to the places that are cleared now.
   dropUnsavedCopy(state)
+  settleMovedFiles(state, context, leavesOther)
   return { documentId: state.documentId, path: target }
 }
 
@@ -168,12 +169,12 @@ export function rereadAs(state: DocumentState, context: StoreContext, encoding: 
   const doubt = doubtOf(misread)
   for (const step of [...state.history.undo, ...state.history.redo]) step.doubt = doubt
   state.doubt = undefined
-  giveUpMovedFiles(state, context)
   state.encoding = decoded.encoding
   state.hadBom = decoded.hadBom
   state.dirty = false
   restamp(state, stamp)
   dropUnsavedCopy(state)
+  giveUpMovedFiles(state, context)
 }
 
 export function restamp(state: DocumentState, stamp: FileStamp | undefined): void {

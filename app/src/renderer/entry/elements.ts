@@ -2,7 +2,7 @@
 
 import { hasMath, typesetMath } from '../parts/math.tsx'
 import { refreshCovers, TqJournalCover } from './journalCover.ts'
-import { reachLinks } from './sections.tsx'
+import { showHtml } from './sections.tsx'
 import { citeStyleLabel, getStore, tNow } from '../state/store.ts'
 
 /** `<tq-citation doc-id item-id cite-style>`: the entry as a reference of its style. */
@@ -38,8 +38,7 @@ class TqCitation extends HTMLElement {
     const answer = await globalThis.tomarel.formatCitation({ documentId, itemId, styleId }).catch(() => undefined)
     if (!answer?.html || this.#shown !== wanted) return
     const body = element('div', 'tq-cite__body')
-    body.innerHTML = answer.html
-    reachLinks(body)
+    showHtml(body, answer.html)
     block.append(body)
     if (hasMath(answer.html)) void typesetMath(body)
   }

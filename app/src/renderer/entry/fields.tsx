@@ -2,6 +2,8 @@
 // as one edit, so each is one undo step; a control that the user has not touched follows the stored value.
 
 import {
+  useEffect,
+  useEffectEvent,
   useId,
   useLayoutEffect,
   useRef,
@@ -72,6 +74,20 @@ export function useDraft<T = string>(
       if (changed) void save(text).then(() => setDraft(before => ({ ...before, saving: before.saving - 1 })))
     },
   }
+}
+
+const REST_MS = 5000
+
+/** Sends a text that rests while its box still has the focus: a sudden end of the program would take all that is in it. */
+export function useSendingAtRest(text: string, stored: string, save: (text: string) => Promise<void>): void {
+  const send = useEffectEvent(() => {
+    if (text !== stored) void save(text)
+  })
+  useEffect(() => {
+    if (!text.trim()) return // an emptied field would leave the window under the user's hands
+    const timer = setTimeout(send, REST_MS)
+    return () => clearTimeout(timer)
+  }, [text])
 }
 
 /**
@@ -163,6 +179,7 @@ function TriStateSelect({ field, save }: EditorProps) {
 
 function TextEditor({ field: { name, rawValue, kind }, save }: EditorProps) {
   const { value, type, commit } = useDraft(rawValue, save)
+  useSendingAtRest(value, rawValue, save)
   const fieldSuggestions = useStore(state => state.fieldSuggestions)
   const [suggestions, setSuggestions] = useState<string[]>([])
   const listId = useId()

@@ -16,7 +16,7 @@ import {
   NotesSection,
   PreviewCard,
   pressLink,
-  reachLinks,
+  showHtml,
 } from './sections.tsx'
 import { useStore, useStoreApi, useT } from '../state/store.ts'
 
@@ -72,8 +72,7 @@ function Panel({ html }: { html: string }) {
   useLayoutEffect(() => {
     const element = host.current!
     const tab = element.querySelector<HTMLElement>('.tq-tab--active')?.dataset.tab
-    element.innerHTML = html
-    reachLinks(element)
+    showHtml(element, html)
     const end = hydratePanel(element)
     // An edit of the entry leaves its tab open.
     if (tab) element.querySelector<HTMLElement>(`.tq-tab[data-tab="${CSS.escape(tab)}"]`)?.click()

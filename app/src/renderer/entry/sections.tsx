@@ -4,7 +4,7 @@ import { useEffect, useLayoutEffect, useRef, useState, type KeyboardEvent, type 
 import { isInvalidCiteKeyChar } from '#core/formats/sanitize.ts'
 import type { FieldView, FileRef, ItemDetail } from '#core/shared/contract.ts'
 import { CodeEditor, getEditorReady } from '../parts/lazyEditor.tsx'
-import { FieldRow, NewFieldRow, fieldEditorKind, leaveOnEnter, useDraft } from './fields.tsx'
+import { FieldRow, NewFieldRow, fieldEditorKind, leaveOnEnter, useDraft, useSendingAtRest } from './fields.tsx'
 import { IconButton } from '../parts/IconButton.tsx'
 import { Icon } from '../parts/icons.tsx'
 import { hasMath, typesetMath } from '../parts/math.tsx'
@@ -19,11 +19,27 @@ export const ENTRY_TYPES =
   )
 
 /** Links in rendered HTML have no address that a browser knows, so the Tab key would pass them by. */
-export function reachLinks(host: HTMLElement): void {
+function reachLinks(host: HTMLElement): void {
   for (const link of host.querySelectorAll<HTMLElement>('a, [data-cite], [data-thumb]')) {
     link.tabIndex = 0
     link.role = 'link'
   }
+}
+
+/** More than anyone reads in one paragraph. Each formula that is typeset lays out anew all that stands around it. */
+const MOST_CHARACTERS = 50_000
+
+/** Shows HTML that the main process rendered, and of a paragraph without end its beginning. */
+export function showHtml(host: HTMLElement, html: string): void {
+  const content = document.createElement('template')
+  content.innerHTML = html
+  const texts = document.createTreeWalker(content.content, NodeFilter.SHOW_TEXT)
+  while (texts.nextNode()) {
+    const text = texts.currentNode as Text
+    if (text.length > MOST_CHARACTERS) text.data = `${text.data.slice(0, MOST_CHARACTERS)}…`
+  }
+  host.replaceChildren(content.content)
+  reachLinks(host)
 }
 
 /** Enter does what the pointer does there: files open with a double click. */
@@ -45,8 +61,7 @@ function RenderedHtml({
 }) {
   const host = useRef<HTMLDivElement>(null)
   useLayoutEffect(() => {
-    host.current!.innerHTML = html
-    reachLinks(host.current!)
+    showHtml(host.current!, html)
     if (hasMath(html)) void typesetMath(host.current!)
   }, [html])
   return <div ref={host} className={className} onClick={event => onClick(event.nativeEvent)} onKeyDown={pressLink} />
@@ -297,9 +312,9 @@ function Notes(props: { detail: ItemDetail; readOnly: boolean; editing: boolean;
   const t = useT()
   const edit = useStore(state => state.edit)
   const selectByCiteKeys = useStore(state => state.selectByCiteKeys)
-  const { value, type, commit } = useDraft(notesRaw, text =>
-    edit({ kind: 'setField', itemId, field: 'Annote', value: text }),
-  )
+  const save = (text: string) => edit({ kind: 'setField', itemId, field: 'Annote', value: text })
+  const { value, type, commit } = useDraft(notesRaw, save)
+  useSendingAtRest(value, notesRaw, save)
 
   const section = useRef<HTMLElement>(null)
   useEffect(() => {
