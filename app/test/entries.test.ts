@@ -119,6 +119,18 @@ test('keywords typed in one go are all kept, in their place', async () => {
   await saved(library, 'e, x, y, f}')
 })
 
+test('of a title without end the beginning is drawn, and all of it can be edited', async () => {
+  const title = '$x$ '.repeat(200_000).trim()
+  const library = await openLibrary(program, `@misc{k, title = {${title}}}`)
+  const length = (page: Page, part: string) => page.locator(part).evaluate(({ textContent }) => textContent.length)
+  await library.row('k').click()
+  await expect.poll(() => length(library.page, '.tq-detail .tq-card__title')).toBeGreaterThan(1000)
+  expect(await length(library.page, '.tq-detail')).toBeLessThan(title.length / 2)
+  const page = await editEntry(library, 'k')
+  expect(await length(page, '.tq-card__title')).toBeLessThan(title.length / 2)
+  expect(await page.getByLabel('Title', { exact: true }).inputValue()).toBe(title)
+})
+
 test('notes that are still being typed are kept when their window closes', async () => {
   const library = await openLibrary(program, '@misc{k, title = {T}, annote = {, now}}')
   const page = await editEntry(library, 'k')

@@ -145,6 +145,15 @@ test('each key acts on what the keys before it have left', async () => {
   await expect.poll(() => selected(page)).toEqual(['k4'])
 })
 
+test('a double click on Duplicate makes one copy', async () => {
+  const { page } = await openLibrary(program, FIVE)
+  await page.locator('.tq-tr').first().click()
+  await page.getByRole('toolbar').getByRole('button', { name: 'Duplicate' }).dblclick()
+  await expect.poll(() => keys(page)).toContain('k1-copy')
+  await sleep(300)
+  expect(await keys(page)).toHaveLength(6)
+})
+
 test('a held key and a double click delete one entry each', async () => {
   const { page, row } = await openLibrary(program, FIVE)
   await row('k2').click()
@@ -246,11 +255,11 @@ test('autosave asks once about a file that another program changed', async () =>
 })
 
 test('a file whose encoding is a guess is left alone until its words are confirmed, once', async () => {
-  const old = Buffer.from('@misc{a, title = {Kuèera}}\n@misc{b}\n@misc{c}', 'latin1')
+  const old = Buffer.from('@misc{a, title = {Èech}}\n@misc{b}\n@misc{c}', 'latin1')
   const { page, row, text } = await openLibrary(program, old)
   const answer = async (name: string) => {
     const box = page.getByRole('alertdialog')
-    expect(await box.textContent()).toContain('Kuèera')
+    expect(await box.textContent()).toContain('Èech')
     await box.getByRole('button', { name }).click()
   }
   await row('b').click()
@@ -260,7 +269,7 @@ test('a file whose encoding is a guess is left alone until its words are confirm
   expect(text()).toBe(old.toString())
   await page.keyboard.press('Control+s')
   await answer('They Are Right')
-  await expect.poll(text).toContain('Ku{\\`e}era')
+  await expect.poll(text).toContain('{\\`E}ech')
   await row('c').click()
   await page.keyboard.press('Delete')
   await page.keyboard.press('Control+s')

@@ -54,6 +54,7 @@ const ANSWERS: Record<string, (query: URLSearchParams) => string | number> = {
 
 const CROSSREF: Record<string, string | number> = {
   whales: JSON.stringify({ status: 'ok', message: { 'total-results': 1, items: [work] } }),
+  unknown: JSON.stringify({ status: 'ok', message: { 'total-results': 0, items: [] } }),
   busy: 503,
   page: '<!DOCTYPE html><title>Log in</title>',
   half: '{"message":{"items":[{"DOI":"10.1',
@@ -123,6 +124,8 @@ test('hits of every source are imported one after the other, and each is one ste
     await search('CrossRef', query)
     await dialog.getByRole('alert').getByText(message).waitFor()
   }
+  await search('CrossRef', 'unknown')
+  await dialog.getByText('No publications').waitFor()
   await search('CrossRef', 'whales')
   await dialog.getByText('Ada Roe, Board of Whales and Seals · 2001 · Marine Letters · 10.1000/Whales<1>').waitFor()
 

@@ -12,7 +12,7 @@ import { asReopened, toDisplay } from '#core/tex/display.ts'
 import { keywordsOf, otherForm, shownText } from './fields.ts'
 import { nextTmrlFileIndex, setAttachment } from './entryFiles.ts'
 import { membersOf } from './listing.ts'
-import { ABSTRACT_COMPRESSED_FIELD, COMPRESSED_FIELD, decodeReadable, storedLike } from './noteFields.ts'
+import { decodeReadable, isCompressedField, storedLike } from './noteFields.ts'
 import { readShown, replaceAt, replaceShown } from './replaceShown.ts'
 import type { Change } from './replaceShown.ts'
 import { itemOf, removeItems } from './state.ts'
@@ -104,11 +104,16 @@ const [START, END] = ['\uFFFE', '\uFFFF']
 function hitsIn(texts: readonly SearchedText[], pattern: RegExp, { replace, regex }: Search): Hit[] {
   const marked = START + replace + END
   return texts.flatMap(text => {
+    if (!regex) {
+      // What was typed for a text is put in as it is, dollar signs included.
+      const changes = Array.from(text.before.matchAll(pattern), ({ 0: old, index: from }) => {
+        return { from, to: from + old.length, text: replace }
+      })
+      return changes.length ? { ...text, changes } : []
+    }
     const found = text.before.match(pattern)
     if (!found) return []
-    // What was typed for a text is put in as it is, dollar signs included.
-    const changed = regex ? text.before.replace(pattern, marked) : text.before.replace(pattern, () => marked)
-    const pieces = changed.split(/[\uFFFE\uFFFF]/)
+    const pieces = text.before.replace(pattern, marked).split(/[\uFFFE\uFFFF]/)
     let to = 0
     const changes = found.map((old, i) => {
       const from = to + pieces[2 * i]!.length
@@ -160,10 +165,8 @@ function patternOfText(text: string): string {
   })
 }
 
-const COMPRESSED_FIELDS = new Set([COMPRESSED_FIELD, ABSTRACT_COMPRESSED_FIELD].map(fieldKey))
-
 function isEncodedField(name: string): boolean {
-  return TMRL_FILE_RE.test(name) || COMPRESSED_FIELDS.has(fieldKey(name))
+  return TMRL_FILE_RE.test(name) || isCompressedField(name)
 }
 
 // Duplicates

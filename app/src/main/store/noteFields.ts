@@ -10,6 +10,11 @@ export const COMPRESSED_FIELD = 'Tmrl-Annotation'
 export const ABSTRACT_FIELD = 'Abstract'
 export const ABSTRACT_COMPRESSED_FIELD = 'Tmrl-Abstract'
 
+const COMPRESSED = new Set([COMPRESSED_FIELD, ABSTRACT_COMPRESSED_FIELD].map(fieldKey))
+
+/** Whether the field holds a compressed text, in which nothing can be sought as it stands. */
+export const isCompressedField = (name: string): boolean => COMPRESSED.has(fieldKey(name))
+
 type StorageMode = 'plain' | 'readable' | 'compressed'
 
 /** The field that others read, and the one that holds the compressed form. */

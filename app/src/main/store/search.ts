@@ -5,31 +5,22 @@ import { TMRL_FILE_RE } from '#core/bibtex/attachment.ts'
 import type { BibItem } from '#core/model/item.ts'
 import { charactersApart, toMatchQuery } from '#core/shared/searchQuery.ts'
 import { toDisplay } from '#core/tex/display.ts'
-import { fieldDisplayValue } from './fields.ts'
-import {
-  ABSTRACT_COMPRESSED_FIELD,
-  ABSTRACT_FIELD,
-  ANNOTATION_FIELD,
-  COMPRESSED_FIELD,
-  readAbstract,
-  readAnnotation,
-} from './noteFields.ts'
+import { fieldDisplayValue, otherForm } from './fields.ts'
+import { readAbstract, readAnnotation } from './noteFields.ts'
 
 export interface FtsRecord {
   id: string
   text: string
 }
 
-/** Notes and abstracts are searched as they read, whatever form they are stored in. */
-const DECODED = new Set(
-  [ANNOTATION_FIELD, COMPRESSED_FIELD, ABSTRACT_FIELD, ABSTRACT_COMPRESSED_FIELD].map(name => name.toLowerCase()),
-)
-
-/** All that an entry can be found by: its own fields, without those that it inherits. */
+/**
+ * All that an entry can be found by: its own fields, without those that it inherits. Notes and abstracts are searched as
+ * they read, whatever form they are stored in.
+ */
 export function itemSearchText(item: BibItem): string {
   const pieces = [item.citeKey, item.type]
   for (const name of item.fieldNames())
-    if (!DECODED.has(name.toLowerCase()) && !TMRL_FILE_RE.test(name))
+    if (!otherForm(name) && !TMRL_FILE_RE.test(name))
       pieces.push(fieldDisplayValue(name, item.stringValueOfField(name)))
   for (const text of [readAnnotation(item), readAbstract(item, false)]) if (text) pieces.push(toDisplay(text))
   return pieces.join(' \n ')

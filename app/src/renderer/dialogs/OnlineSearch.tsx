@@ -12,7 +12,8 @@ export function OnlineSearch({ onClose }: DialogProps) {
   const importOnline = useStore(state => state.importOnline)
   const [source, setSource] = useState<string>(ONLINE_SOURCES[0].id)
   const [query, setQuery] = useState('')
-  const [results, setResults] = useState<OnlineResult[]>([])
+  /** Undefined until a search has been answered. */
+  const [results, setResults] = useState<OnlineResult[]>()
   const [searching, setSearching] = useState(false)
   const [error, setError] = useState<string>()
   const [imported, setImported] = useState<OnlineResult[]>([])
@@ -21,7 +22,7 @@ export function OnlineSearch({ onClose }: DialogProps) {
     if (searching || !query.trim()) return
     setSearching(true)
     setError(undefined)
-    setResults([])
+    setResults(undefined)
     setImported([])
     try {
       const answer = await globalThis.tomarel.searchOnline({ source, query })
@@ -41,7 +42,7 @@ export function OnlineSearch({ onClose }: DialogProps) {
   return (
     <Modal
       wide
-      list={results.length > 0}
+      list={!!results?.length}
       title={t('online.title')}
       label={t('online.ariaLabel')}
       failure={error}
@@ -75,8 +76,10 @@ export function OnlineSearch({ onClose }: DialogProps) {
       onSubmit={() => void search()}
       onClose={onClose}
     >
-      {!searching && !results.length && !error && <p className="tq-modal__empty">{t('online.prompt')}</p>}
-      {results.map((hit, index) => (
+      {!searching && !results?.length && !error && (
+        <p className="tq-modal__empty">{t(results ? 'table.empty' : 'online.prompt')}</p>
+      )}
+      {results?.map((hit, index) => (
         <div className="tq-item" key={index}>
           <div className="tq-item__text">
             <div>{hit.title || t('common.untitled')}</div>

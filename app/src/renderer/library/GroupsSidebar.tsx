@@ -177,7 +177,11 @@ export function GroupsSidebar({ width }: { width: number }) {
 
   function drop(target: GroupNode, data: DataTransfer) {
     if (target.kind === 'static') {
-      const citeKeys = data.getData(CITEKEYS).split(',').map(key => key.trim()).filter(Boolean) // prettier-ignore
+      const citeKeys = data
+        .getData(CITEKEYS)
+        .split(',')
+        .map(key => key.trim())
+        .filter(Boolean)
       if (citeKeys.length) void send({ kind: 'setMembers', groupId: target.id, citeKeys, add: true })
       return
     }

@@ -17,7 +17,7 @@ export function Toolbar() {
     focusTable()
     void act(event)
   }
-  const run = (command: MenuCommand) => press(() => runCommand(command, store))
+  const run = (command: MenuCommand) => press(oneClick(() => runCommand(command, store)))
   return (
     <div className="tq-toolbar" role="toolbar">
       <Tool icon="plus" label="toolbar.new" onClick={run('newPublication')} />

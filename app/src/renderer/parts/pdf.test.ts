@@ -1,6 +1,8 @@
 import type { PDFPageProxy } from 'pdfjs-dist'
-import { expect, test, vi } from 'vitest'
+import { afterEach, expect, test, vi } from 'vitest'
 import { drawPage } from './pdf.ts'
+
+afterEach(() => void vi.unstubAllGlobals())
 
 test('a page is drawn at the resolution of the screen and shown at its own size', async () => {
   vi.stubGlobal('devicePixelRatio', 2)
