@@ -3,6 +3,7 @@
 import { isAbsolute } from 'node:path'
 import { setImmediate } from 'node:timers/promises'
 import { fieldKey, sharedTypeManager } from '#core/model/types.ts'
+import { MAX_FIELDS } from '#core/bibtex/write.ts'
 import type { BibItem } from '#core/model/item.ts'
 import type { EditCommand, ExportFormat } from '#core/shared/contract.ts'
 import { toDisplay } from '#core/tex/display.ts'
@@ -11,7 +12,7 @@ import type { CslItem } from '../render/csl.ts'
 import { citeForScript } from '../services/citation.ts'
 import { listStyles } from '../services/userStyles.ts'
 import type { Shell } from '../shell.ts'
-import { checkName } from '../store/edits.ts'
+import { canBeAdded, checkName } from '../store/edits.ts'
 import { fieldDisplayValue } from '../store/fields.ts'
 import { ABSTRACT_FIELD, ANNOTATION_FIELD, fieldText } from '../store/noteFields.ts'
 import { saveLibrary } from './entries.ts'
@@ -30,6 +31,10 @@ export interface ReadEntry {
   type: string
   /** By the names in small letters. Notes and the abstract are always among them. */
   texts: Record<string, string>
+  /** How many more fields it can take for certain. */
+  room: number
+  /** Set by a script that has changed it since. */
+  isChanged?: boolean
 }
 
 const MOST_READ_AHEAD = 128
@@ -70,6 +75,7 @@ export function scriptCalls(shell: Shell, run: ScriptRun) {
     texts: Object.fromEntries(
       [...item.fieldNames(), ANNOTATION_FIELD, ABSTRACT_FIELD].map(name => [fieldKey(name), fieldText(item, name)]),
     ),
+    room: Math.max(0, MAX_FIELDS - item.fieldNames().length),
   })
   const idsFor = (documentId: string, citeKeys: string[]) =>
     citeKeys.flatMap(citeKey => store.itemIdForCiteKey(open(documentId), citeKey) ?? [])
@@ -88,6 +94,14 @@ export function scriptCalls(shell: Shell, run: ScriptRun) {
   const cite = (kind: 'references' | 'citation', items: CslItem[], options: StyledOptions) =>
     citeForScript(options.style ?? run.defaultCiteStyle, { kind, items, options }, run.sandbox.left)
 
+  /** Answers whether other entries may have changed too: they follow a cite key. */
+  function edit([documentId, itemId]: EntryAt, command: EntryEdit): boolean {
+    const citeKey = () => store.itemById(documentId, itemId)?.citeKey
+    const before = citeKey()
+    store.edit(changing(documentId), { ...command, itemId } as EditCommand)
+    return citeKey() !== before
+  }
+
   return {
     // An entry
     /** By ids: the entry, and those after it for a script that has come to it in their order. */
@@ -95,7 +109,7 @@ export function scriptCalls(shell: Shell, run: ScriptRun) {
       const [documentId] = at
       const item = itemAt(at)
       // Other libraries may change under the script's hands.
-      if (documentId !== run.documentId) return { [item.id]: readEntry(item) }
+      if (documentId !== run.documentId) return { [item.id]: { ...readEntry(item), room: 0 } }
       const items = itemsOf(documentId)
       const place = items.indexOf(item)
       ahead.count = place === ahead.next ? Math.min(2 * ahead.count, MOST_READ_AHEAD) : 1
@@ -123,13 +137,9 @@ export function scriptCalls(shell: Shell, run: ScriptRun) {
     },
     cslItem,
     citation: (at: EntryAt, options: StyledOptions) => cite('references', [cslItem(at)], options),
-    /** Answers whether other entries may have changed too: they follow a cite key. */
-    edit([documentId, itemId]: EntryAt, command: EntryEdit): boolean {
-      const citeKey = () => store.itemById(documentId, itemId)?.citeKey
-      const before = citeKey()
-      store.edit(changing(documentId), { ...command, itemId } as EditCommand)
-      return citeKey() !== before
-    },
+    edit,
+    editAll: (edits: [EntryAt, EntryEdit][]) => edits.forEach(each => void edit(...each)),
+    takesField: (name: string) => canBeAdded(name),
     attach([documentId, itemId]: EntryAt, path: string) {
       requireAbsolute(path)
       store.addAttachments(changing(documentId), itemId, [path])

@@ -21,7 +21,7 @@ export interface ScriptEnd {
  */
 export function scriptObjects(host: (text: string) => string) {
   const { parse, stringify } = JSON
-  const { freeze, hasOwn } = Object
+  const { create, freeze, hasOwn } = Object
   const { isArray } = Array
   const ScriptError = Error
   const ScriptPromise = Promise
@@ -37,26 +37,48 @@ export function scriptObjects(host: (text: string) => string) {
   /** Entries that were read ahead, by their ids: scripts like to go through all, and each call takes its time. */
   let ahead: Record<string, ReadEntry> = {}
   /** The calls after which these are still right. */
-  const reading: (keyof Calls)[] = ['read', 'edit', 'field', 'displayField', 'authors', 'log']
+  const reading: (keyof Calls)[] = ['read', 'edit', 'editAll', 'takesField', 'field', 'displayField', 'authors', 'log']
+  /** Changes that can't fail: they are made together, before anything else is asked. */
+  let waiting: [EntryAt, EntryEdit][] = []
+  const MOST_WAITING = 200
+  const LONGEST_WAITING = 10_000
+  const fieldNames: Record<string, boolean> = create(null)
 
   const call = <Name extends keyof Calls>(
     name: Name,
     ...args: Parameters<Calls[Name]>
   ): Awaited<ReturnType<Calls[Name]>> => {
+    if (waiting.length) settle()
     if (!reading.includes(name)) ahead = {}
     const answer = parse(ask(stringify([name, ...args])))
     if (answer.error !== undefined) throw new ScriptError(answer.error)
     return answer.value
   }
 
+  const settle = (): void => {
+    const edits = waiting
+    waiting = []
+    if (edits.length) call('editAll', edits)
+  }
+
   const read = (at: EntryAt): ReadEntry => {
     const [, id] = at
-    if (!hasOwn(ahead, id)) ahead = call('read', at)
+    if (!hasOwn(ahead, id) || ahead[id]!.isChanged) ahead = call('read', at)
     return ahead[id]!
   }
   const edit = (at: EntryAt, command: EntryEdit): void => {
     delete ahead[at[1]]
     if (call('edit', at, command)) ahead = {}
+  }
+  const setField = (at: EntryAt, field: string, value: string): void => {
+    const entry = hasOwn(ahead, at[1]) ? ahead[at[1]] : undefined
+    if (!hasOwn(fieldNames, field)) fieldNames[field] = call('takesField', field)
+    if (!entry?.room || !fieldNames[field] || value.length > LONGEST_WAITING)
+      return edit(at, { kind: 'setField', field, value })
+    entry.room--
+    entry.isChanged = true
+    waiting.push([at, { kind: 'setField', field, value }])
+    if (waiting.length === MOST_WAITING) settle()
   }
 
   /** A missing value is an empty text. */
@@ -114,7 +136,7 @@ export function scriptObjects(host: (text: string) => string) {
     }
 
     setField(name: unknown, value?: unknown) {
-      edit(this.#at, { kind: 'setField', field: text(name), value: text(value) })
+      setField(this.#at, text(name), text(value))
       return this
     }
     removeField(name: unknown) {
@@ -353,6 +375,7 @@ export function scriptObjects(host: (text: string) => string) {
     }
     return () => {
       try {
+        settle()
         return tell(value)
       } catch (thrown) {
         return failed(thrown)

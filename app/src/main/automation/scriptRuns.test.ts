@@ -113,6 +113,15 @@ test.each([
     'const other = quireworks.document("x"); return [other.count(), other.getById("y") ?? 0, other.name]',
     { error: { message: 'Unknown documentId: x' } },
   ],
+  ['const [e] = doc.entries(); e.citeKey; e.setField("Title", "Last")', { mutated: true }],
+  [
+    `const [e] = doc.entries()
+     e.citeKey
+     e.setField('Title', 'One').setField('Note', 'Two')
+     try { e.setField('a b', 'x') } catch (error) { console.log(error.message) }
+     return [e.field('title'), e.field('note'), doc.search('two').length]`,
+    { output: [expect.stringContaining('“a b”')], result: ['One', 'Two', 1] },
+  ],
   ['doc.entries()[0].attach("")', { error: { message: '“” is no absolute path.' } }],
   ['doc.save("copy.bib")', { error: { message: '“copy.bib” is no absolute path.' } }],
   ['doc.addEntry({ type: "misc", citeKey: "a,b" })', { error: { message: "“a,b” can't be a cite key." } }],

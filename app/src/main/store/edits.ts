@@ -138,6 +138,9 @@ export function checkName(kind: NameKind, name: string): void {
   if (!readsBack(kind, name)) throw new Error(`“${name}” can't be ${NAMES[kind]}.`)
 }
 
+/** Whether any entry with room for one more field can get one of this name. */
+export const canBeAdded = (field: string): boolean => readsBack('field', field) && isFieldName(field)
+
 /**
  * Throws for a field that one of the entries can't take: BibTeX refuses its name or has no room for it. A field that an
  * entry has already can be changed, whatever its name.
