@@ -99,7 +99,7 @@ test('End and Home reach the ends of a long list', async () => {
   const { page } = await openLibrary(program, twins)
   await openDialog(page, 'Publication', 'Find Duplicates…')
   const last = page.getByRole('dialog').getByText('K499', { exact: true })
-  await button(page, 'Merge').first().focus()
+  await page.getByText('Identical cite key').first().click()
   await page.keyboard.press('End')
   await last.waitFor()
   await page.keyboard.press('Home')

@@ -139,6 +139,12 @@ test('hits of every source are imported one after the other, and each is one ste
   await expect.poll(() => rows.count()).toBe(9)
   await page.keyboard.press('Escape')
   await dialog.waitFor({ state: 'detached' })
+  // The keys go on from what was imported.
+  await page.keyboard.press('Shift+ArrowUp')
+  await page.keyboard.press('Delete')
+  await expect.poll(() => rows.count()).toBe(7)
+  await page.keyboard.press('Control+z')
+  await expect.poll(() => rows.count()).toBe(9)
   await page.keyboard.press('Control+s')
   await expect.poll(text).toContain('title = {1984}')
   for (const line of [

@@ -129,6 +129,12 @@ test.each([
   expect(copies.map(path => readFileSync(path, 'utf8'))).toEqual(names)
 })
 
+test('a file whose name a Mac has spelled with accents of their own is found', () => {
+  const path = file('Cafe\u0301.pdf')
+  const { documentId, ids } = open(String.raw`@misc{a, file = {Caf{\'{e}}.pdf}}`)
+  expect(store.itemPdfPaths(documentId, ids[0])).toEqual([path])
+})
+
 test('a broken attachment is found, pointed to another file or removed; the others keep their numbers', () => {
   const { documentId, ids } = open('@misc{a, title = {A}}')
   const [id] = ids

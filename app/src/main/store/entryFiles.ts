@@ -69,13 +69,14 @@ export function displayNameForUrl(kind: FileRef['kind'], url: string): string {
 
 /**
  * Where the file lies that a link names: relative paths start from the library's folder. Other programs write TeX into
- * paths and leave out the first slash, so what isn't there as it is written is sought as they mean it.
+ * paths and leave out the first slash, and a Mac may take accents apart, so what isn't there as it is written is sought
+ * as they mean it.
  */
 export function linkedPath(folder: string | undefined, url: string): string {
-  const paths = [localPath(url), shownPath(url)]
-  const written = paths.map(path => resolve(folder ?? '', path))
-  const places = new Set([...written, ...paths.map(path => resolve('/', path))])
-  return (places.size > 1 && [...places].find(place => existsSync(place))) || written[1]!
+  const shown = shownPath(url)
+  const paths = [localPath(url), shown, shown.normalize('NFC'), shown.normalize('NFD')]
+  const places = new Set([folder ?? '', '/'].flatMap(from => paths.map(path => resolve(from, path))))
+  return (places.size > 1 && [...places].find(place => existsSync(place))) || resolve(folder ?? '', shown)
 }
 
 /** The path that a link names, as people read it. */

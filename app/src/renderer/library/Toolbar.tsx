@@ -30,7 +30,7 @@ export function Toolbar() {
         onClick={press(oneClick(() => itemId && store.getState().edit({ kind: 'deleteEntry', itemId })))}
       />
       <span className="tq-gap" />
-      <Tool icon="online" label="toolbar.online" onClick={() => void runCommand('online', store)} />
+      <Tool icon="online" label="toolbar.online" onClick={run('online')} />
       <Tool label="toolbar.macros" onClick={() => void runCommand('editMacros', store)} />
     </div>
   )

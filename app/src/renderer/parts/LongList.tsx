@@ -35,7 +35,13 @@ export function LongList({
   }
 
   return (
-    <ul ref={list} className="tq-longlist" style={{ height: virtual.getTotalSize() }} onKeyDown={onKeyDown}>
+    <ul
+      ref={list}
+      className="tq-longlist"
+      style={{ height: virtual.getTotalSize() }}
+      tabIndex={-1} // a press on its text gives it the keys
+      onKeyDown={onKeyDown}
+    >
       {virtual.getVirtualItems().map(({ index, start }) => (
         // Keyed by its place: when a row goes, the focus stays where it was, now on the next one.
         <li
