@@ -88,6 +88,33 @@ test('what is typed at once after Ctrl+N goes to the new entry', async () => {
   expect(await saved(library, 'author = {k}')).toMatch(/kelvin[^]*young/)
 })
 
+test('a box keeps the focus when its text is sent at rest, and follows what others change then', async () => {
+  const library = await openLibrary(program, '@misc{k, journal = {Deep\nLearning}}')
+  const page = await editEntry(library, 'k')
+  const journal = page.getByLabel('Journal', { exact: true })
+  await journal.focus()
+  for (const key of ['Control+Home', 'End', 'Delete']) await page.keyboard.press(key)
+  await library.page.getByText('•').waitFor()
+  expect(await page.evaluate(() => document.activeElement?.ariaLabel)).toBe('Journal')
+
+  const [documentId, itemId] = decodeURIComponent(page.url().split('editor=')[1]!).split('::')
+  await library.page.evaluate(
+    ([documentId, itemId]) =>
+      tomarel.applyEdit({ documentId, command: { kind: 'setField', itemId, field: 'Journal', value: 'Nature' } }),
+    [documentId!, itemId!] as const,
+  )
+  await expect.poll(() => journal.inputValue()).toBe('Nature')
+  await saved(library, 'Nature')
+})
+
+test('a double click removes one keyword, and sets a rating', async () => {
+  const library = await openLibrary(program, '@misc{k, keywords = {a, b, c}, rating = {1}}')
+  const page = await editEntry(library, 'k')
+  await page.getByRole('button', { name: 'Remove keyword a' }).dblclick()
+  await page.getByRole('radio', { name: '4 stars' }).dblclick()
+  expect(await saved(library, 'rating = {4}')).toContain('keywords = {b, c}')
+})
+
 test('a new field gets a name that BibTeX reads', async () => {
   const library = await openLibrary(program, '@misc{k, title = {T}}')
   const page = await editEntry(library, 'k')
@@ -129,6 +156,13 @@ test('of a title without end the beginning is drawn, and all of it can be edited
   const page = await editEntry(library, 'k')
   expect(await length(page, '.tq-card__title')).toBeLessThan(title.length / 2)
   expect(await page.getByLabel('Title', { exact: true }).inputValue()).toBe(title)
+})
+
+test('a wide formula in one field leaves the others inside the pane', async () => {
+  const { page, row } = await openLibrary(program, `@misc{a, abstract = {$$${'x + '.repeat(99)}1$$}, title = {A}}`)
+  await row('a').click()
+  await page.locator('.tq-viewfields mjx-container').waitFor()
+  expect(await page.locator('.tq-detail').evaluate(pane => pane.scrollWidth - pane.clientWidth)).toBe(0)
 })
 
 test('notes that are still being typed are kept when their window closes', async () => {

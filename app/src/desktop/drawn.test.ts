@@ -141,7 +141,7 @@ test('keys that had to wait come one at a time, and what the browser would do on
 
   await page.evaluate("document.documentElement.dataset.busy = ''")
   await page.locator('#other').press('d')
-  await page.locator('#field').press('e')
+  for (const key of ['x', 'Backspace', 'e']) await page.locator('#field').press(key)
   await page.evaluate('delete document.documentElement.dataset.busy')
   await expect.poll(() => page.locator('#field').inputValue()).toBe('de')
 })

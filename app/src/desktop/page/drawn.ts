@@ -220,7 +220,7 @@ interface HeldKeys {
   after(work: Promise<unknown>): void
   /** Whether the key must wait. Then it comes again, in its turn. */
   hold(event: KeyboardEvent): boolean
-  /** Whether the character would come before others that wait. */
+  /** Whether the key would change a text before others that wait for it. */
   overtakes(event: KeyboardEvent): boolean
   /** Whether the key is meant for another window, which is about to take the keyboard. */
   leaves(event: KeyboardEvent): boolean
@@ -280,7 +280,7 @@ function heldKeys(): HeldKeys {
       if (!event.repeat) waiting.push(event)
       return true
     },
-    overtakes: event => waiting.length > 0 && event.isTrusted && isCharacter(event),
+    overtakes: event => waiting.length > 0 && event.isTrusted && isTyped(event),
     leaves(event) {
       if (!aside || !isPlain(event) || isAlone(event)) return false
       if (!event.repeat) aside.push(event)
@@ -313,6 +313,8 @@ const LIKE_TYPED = { bubbles: true, cancelable: true, composed: true }
 
 const isPlain = ({ ctrlKey, metaKey, altKey }: KeyboardEvent) => !ctrlKey && !metaKey && !altKey
 const isCharacter = (event: KeyboardEvent) => event.key.length === 1 && isPlain(event)
+const isTyped = (event: KeyboardEvent) =>
+  isCharacter(event) || (isPlain(event) && /^(Enter|Backspace|Delete)$/.test(event.key))
 /** Whether the key moves the focus, or does nothing alone. */
 const isAlone = ({ key }: KeyboardEvent) => /^(Tab|Control|Shift|Alt|Meta|CapsLock)$/.test(key)
 
@@ -323,6 +325,8 @@ function pressAgain(event: KeyboardEvent) {
   const erases = { Backspace: 'delete', Delete: 'forwardDelete' }[event.key]
   if (isTextField(target) && isCharacter(event)) document.execCommand('insertText', false, event.key)
   else if (isTextField(target) && erases && isPlain(event)) document.execCommand(erases)
+  else if (target instanceof HTMLTextAreaElement && event.key === 'Enter')
+    document.execCommand('insertText', false, '\n')
   else if (/^(Enter| )$/.test(event.key) && target.matches('button, a, [type=checkbox]')) target.click()
 }
 

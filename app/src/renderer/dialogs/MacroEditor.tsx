@@ -5,24 +5,29 @@ import { IconButton } from '../parts/IconButton.tsx'
 import { Modal } from '../parts/Modal.tsx'
 import { oneClick } from '../parts/oneClick.ts'
 import { isEnter } from '../parts/isEnter.ts'
-import { useStore, useT } from '../state/store.ts'
+import { useStore, useStoreApi, useT } from '../state/store.ts'
 import type { DialogProps } from './index.tsx'
 
 export function MacroEditor({ onClose }: DialogProps) {
   const t = useT()
   const macros = useStore(state => state.macros)
   const edit = useStore(state => state.edit)
+  const store = useStoreApi()
   const [newName, setNewName] = useState('')
   const [newValue, setNewValue] = useState('')
   const nameInput = useRef<HTMLInputElement>(null)
 
-  function add() {
+  async function add() {
     const name = newName.trim()
     if (!name) return
-    void edit({ kind: 'setMacro', name, value: newValue })
     setNewName('')
     setNewValue('')
     nameInput.current!.focus()
+    await edit({ kind: 'setMacro', name, value: newValue })
+    // Refused, it is there to be mended, unless the next one is being typed.
+    if (!store.getState().error || nameInput.current?.value) return
+    setNewName(name)
+    setNewValue(newValue)
   }
 
   return (
@@ -66,9 +71,9 @@ export function MacroEditor({ onClose }: DialogProps) {
           aria-label={t('macro.valuePlaceholder')}
           value={newValue}
           onChange={event => setNewValue(event.target.value)}
-          onKeyDown={event => isEnter(event) && add()}
+          onKeyDown={event => isEnter(event) && void add()}
         />
-        <IconButton icon="plus" label={t('macro.add')} className="tq-btn--quiet" onClick={add} />
+        <IconButton icon="plus" label={t('macro.add')} className="tq-btn--quiet" onClick={() => void add()} />
       </div>
     </Modal>
   )

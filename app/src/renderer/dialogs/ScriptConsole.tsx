@@ -4,6 +4,7 @@ import { useEffect, useRef, useState } from 'react'
 import type { ScriptRunReply } from '#core/shared/contract.ts'
 import { CodeEditor } from '../parts/lazyEditor.tsx'
 import { Modal } from '../parts/Modal.tsx'
+import { oneClick } from '../parts/oneClick.ts'
 import { useStore, useT } from '../state/store.ts'
 import type { DialogProps } from './index.tsx'
 
@@ -54,7 +55,7 @@ export function ScriptConsole({ onClose }: DialogProps) {
       </div>
       <div className="tq-script__run">
         <span className="tq-hint">{t('scripting.runHint')}</span>
-        <button className="tq-btn tq-btn--primary" disabled={!hasDocument || running} onClick={() => void run()}>
+        <button className="tq-btn tq-btn--primary" disabled={!hasDocument || running} onClick={oneClick(run)}>
           {t(running ? 'scripting.running' : 'scripting.run')}
         </button>
       </div>

@@ -1,12 +1,13 @@
 // Creates a smart group or edits the conditions of one.
 
-import { useEffect, useState } from 'react'
+import { useEffect, useRef, useState } from 'react'
 import { StringComparison } from '#core/groups/conditions.ts'
 import type { ConditionSpec, Conjunction } from '#core/shared/contract.ts'
 import { IconButton } from '../parts/IconButton.tsx'
 import { Icon } from '../parts/icons.tsx'
 import { FormRow } from '../parts/FormRow.tsx'
 import { Modal } from '../parts/Modal.tsx'
+import { oneClick } from '../parts/oneClick.ts'
 import { useStore, useStoreApi, useT } from '../state/store.ts'
 import type { DialogProps } from './index.tsx'
 
@@ -29,6 +30,7 @@ export function SmartGroupDialog({ groupId: editGroupId, onClose }: DialogProps)
   const [name, setName] = useState(t('smart.defaultName'))
   const [conjunction, setConjunction] = useState<Conjunction>(0)
   const [conditions, setConditions] = useState([NEW_ROW])
+  const addButton = useRef<HTMLButtonElement>(null)
 
   useEffect(() => {
     if (editGroupId === undefined) return
@@ -51,6 +53,13 @@ export function SmartGroupDialog({ groupId: editGroupId, onClose }: DialogProps)
 
   const change = (index: number, patch: Partial<ConditionSpec>) =>
     setConditions(conditions.map((condition, i) => (i === index ? { ...condition, ...patch } : condition)))
+
+  function remove(index: number) {
+    if (conditions.length < 2) return
+    // The last row takes the focus with it, and the next Enter must not mean Create.
+    if (index === conditions.length - 1) addButton.current!.focus()
+    setConditions(conditions.filter((_, i) => i !== index))
+  }
 
   async function submit() {
     if (!ready) return
@@ -150,11 +159,15 @@ export function SmartGroupDialog({ groupId: editGroupId, onClose }: DialogProps)
             icon="close"
             label={t('smart.removeCondition')}
             className="tq-btn--quiet"
-            onClick={() => conditions.length > 1 && setConditions(conditions.filter((_, i) => i !== index))}
+            onClick={event => oneClick(() => remove(index))(event)}
           />
         </div>
       ))}
-      <button className="tq-btn tq-btn--small" onClick={() => setConditions([...conditions, NEW_ROW])}>
+      <button
+        ref={addButton}
+        className="tq-btn tq-btn--small"
+        onClick={oneClick(() => setConditions([...conditions, NEW_ROW]))}
+      >
         <Icon name="plus" />
         {t('smart.addCondition').replace('＋', '')}
       </button>

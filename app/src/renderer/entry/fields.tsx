@@ -78,11 +78,9 @@ export function useDraft<T = string>(
 
 const REST_MS = 5000
 
-/** Sends a text that rests while its box still has the focus: a sudden end of the program would take all that is in it. */
-export function useSendingAtRest(text: string, stored: string, save: (text: string) => Promise<void>): void {
-  const send = useEffectEvent(() => {
-    if (text !== stored) void save(text)
-  })
+/** Commits a text that rests while its box has the focus: a sudden end of the program would take all that is in it. */
+export function useCommitAtRest(text: string, commit: (value: string, text: string) => void): void {
+  const send = useEffectEvent(() => commit(text, text))
   useEffect(() => {
     if (!text.trim()) return // an emptied field would leave the window under the user's hands
     const timer = setTimeout(send, REST_MS)
@@ -179,15 +177,17 @@ function TriStateSelect({ field, save }: EditorProps) {
 
 function TextEditor({ field: { name, rawValue, kind }, save }: EditorProps) {
   const { value, type, commit } = useDraft(rawValue, save)
-  useSendingAtRest(value, rawValue, save)
+  useCommitAtRest(value, commit)
   const fieldSuggestions = useStore(state => state.fieldSuggestions)
   const [suggestions, setSuggestions] = useState<string[]>([])
   const listId = useId()
   const onBlur = () => commit(value, value)
   const key = name.toLowerCase()
-  // Decided when the row appears: a box that changed once its text is committed would move away from under a click.
-  const [isLong] = useState(GROWING.has(key) || key === 'abstract' || rawValue.length > LONG_VALUE)
   // A value with a line break needs a box that can hold one.
+  const hasLines = rawValue.includes('\n')
+  // Decided when the row appears: a box that changed once its text is committed would move away from under a click, or
+  // from under the keys.
+  const [isLong] = useState(GROWING.has(key) || key === 'abstract' || rawValue.length > LONG_VALUE || hasLines)
   const suggests = !NO_AUTOCOMPLETE_FIELDS.has(key)
   if (GROWING.has(key) && suggests)
     return (
@@ -200,7 +200,7 @@ function TextEditor({ field: { name, rawValue, kind }, save }: EditorProps) {
         onKeyDown={leaveOnEnter}
       />
     )
-  if (isLong || rawValue.includes('\n'))
+  if (isLong || hasLines)
     return (
       <textarea
         className="tq-input"
@@ -250,7 +250,7 @@ function RatingStars({ value, onChange }: { value: string; onChange: (value: str
           role="radio"
           aria-checked={star === rating}
           aria-label={t(star === 1 ? 'detail.starCount' : 'detail.starCountPlural', { count: star })}
-          onClick={() => onChange(star === rating ? '' : String(star))}
+          onClick={oneClick(() => onChange(star === rating ? '' : String(star)))}
         >
           <Icon name={star <= rating ? 'starOn' : 'starOff'} />
         </button>
@@ -373,7 +373,7 @@ function TokenInput({
           className="tq-token__del"
           aria-label={t('detail.removeKeyword', { keyword })}
           onMouseDown={event => event.preventDefault()}
-          onClick={() => report({ ...state, [side]: state[side].filter((_, i) => i !== index) })}
+          onClick={oneClick(() => report({ ...state, [side]: state[side].filter((_, i) => i !== index) }))}
         >
           <Icon name="close" />
         </button>

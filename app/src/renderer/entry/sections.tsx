@@ -4,7 +4,7 @@ import { useEffect, useLayoutEffect, useRef, useState, type KeyboardEvent, type 
 import { isInvalidCiteKeyChar } from '#core/formats/sanitize.ts'
 import type { FieldView, FileRef, ItemDetail } from '#core/shared/contract.ts'
 import { CodeEditor, getEditorReady } from '../parts/lazyEditor.tsx'
-import { FieldRow, NewFieldRow, fieldEditorKind, leaveOnEnter, useDraft, useSendingAtRest } from './fields.tsx'
+import { FieldRow, NewFieldRow, fieldEditorKind, leaveOnEnter, useDraft, useCommitAtRest } from './fields.tsx'
 import { IconButton } from '../parts/IconButton.tsx'
 import { Icon } from '../parts/icons.tsx'
 import { hasMath, typesetMath } from '../parts/math.tsx'
@@ -178,7 +178,7 @@ export function Identity({ detail }: { detail: ItemDetail }) {
           <button
             className="tq-btn"
             title={t('detail.generateTitle')}
-            onClick={() => void edit({ kind: 'generateCiteKey', itemId })}
+            onClick={oneClick(() => edit({ kind: 'generateCiteKey', itemId }))}
           >
             {t('detail.generate')}
           </button>
@@ -286,7 +286,7 @@ export function Fields({ detail }: { detail: ItemDetail }) {
           className="tq-btn--round"
           // An open row that closed at the press would move the button away from under the pointer.
           onMouseDown={event => event.preventDefault()}
-          onClick={() => setRows([...rows, (rows.at(-1) ?? 0) + 1])}
+          onClick={oneClick(() => setRows([...rows, (rows.at(-1) ?? 0) + 1]))}
         />
       </div>
     </section>
@@ -314,7 +314,7 @@ function Notes(props: { detail: ItemDetail; readOnly: boolean; editing: boolean;
   const selectByCiteKeys = useStore(state => state.selectByCiteKeys)
   const save = (text: string) => edit({ kind: 'setField', itemId, field: 'Annote', value: text })
   const { value, type, commit } = useDraft(notesRaw, save)
-  useSendingAtRest(value, notesRaw, save)
+  useCommitAtRest(value, commit)
 
   const section = useRef<HTMLElement>(null)
   useEffect(() => {
@@ -330,7 +330,7 @@ function Notes(props: { detail: ItemDetail; readOnly: boolean; editing: boolean;
         title={t('panel.annotation')}
         action={
           !readOnly && (
-            <button className="tq-btn tq-btn--small" onClick={() => setEditing(!editing)}>
+            <button className="tq-btn tq-btn--small" onClick={oneClick(() => setEditing(!editing))}>
               {t(editing ? 'detail.done' : 'detail.edit')}
             </button>
           )
@@ -377,7 +377,7 @@ export function Attachments({ detail, readOnly = false }: { detail: ItemDetail; 
             <button
               className="tq-btn tq-btn--small"
               title={t('detail.attachTitle')}
-              onClick={() => void addAttachment(detail.id)}
+              onClick={oneClick(() => addAttachment(detail.id))}
             >
               <Icon name="plus" />
               {t('detail.add')}

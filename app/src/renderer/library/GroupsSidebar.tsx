@@ -263,7 +263,7 @@ export function GroupsSidebar({ width }: { width: number }) {
           icon="plus"
           title={t('sidebar.newStaticGroup')}
           label={t('sidebar.group')}
-          onClick={() => void changing(newStatic)}
+          onClick={oneClick(() => changing(newStatic))}
         />
         <NewButton
           icon="smartGroup"
@@ -275,7 +275,7 @@ export function GroupsSidebar({ width }: { width: number }) {
           icon="folder"
           title={t('sidebar.newFolder')}
           label={t('sidebar.folder')}
-          onClick={() => void changing(newFolder)}
+          onClick={oneClick(() => changing(newFolder))}
         />
       </div>
       <div
@@ -331,7 +331,7 @@ function NewButton({
   icon: IconName
   title: string
   label: string
-  onClick: () => void
+  onClick: (event: MouseEvent) => void
 }) {
   return (
     <button className="tq-btn tq-btn--quiet tq-btn--small" title={title} aria-label={label} onClick={onClick}>

@@ -1,6 +1,7 @@
 // What a window without a library shows.
 
 import { Icon } from '../parts/icons.tsx'
+import { oneClick } from '../parts/oneClick.ts'
 import { useT } from '../state/store.ts'
 
 export function Welcome() {
@@ -11,10 +12,10 @@ export function Welcome() {
       <h1>Quireworks</h1>
       <p>{t('welcome.tagline')}</p>
       <div className="tq-welcome__actions">
-        <button className="tq-btn tq-btn--primary" onClick={() => void globalThis.tomarel.openDialog()}>
+        <button className="tq-btn tq-btn--primary" onClick={oneClick(() => globalThis.tomarel.openDialog())}>
           {t('welcome.open')}
         </button>
-        <button className="tq-btn" onClick={() => void globalThis.tomarel.newDocument()}>
+        <button className="tq-btn" onClick={oneClick(() => globalThis.tomarel.newDocument())}>
           {t('welcome.new')}
         </button>
       </div>

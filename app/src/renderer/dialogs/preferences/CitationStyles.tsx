@@ -30,7 +30,7 @@ export function CitationStyles() {
         <p className="tq-prefs__hint">{t('prefs.noCustomStyles')}</p>
       )}
       <div className="tq-formrow">
-        <button className="tq-btn" title={t('prefs.installStyleTitle')} onClick={() => void install()}>
+        <button className="tq-btn" title={t('prefs.installStyleTitle')} onClick={oneClick(install)}>
           {t('prefs.installStyle')}
         </button>
       </div>

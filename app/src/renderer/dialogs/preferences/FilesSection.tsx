@@ -2,6 +2,7 @@
 
 import { messageOf } from '#core/shared/messageOf.ts'
 import { IconButton } from '../../parts/IconButton.tsx'
+import { oneClick } from '../../parts/oneClick.ts'
 import { useStoreApi, useT } from '../../state/store.ts'
 import type { SectionProps } from '../Preferences.tsx'
 import { FormRow } from '../../parts/FormRow.tsx'
@@ -28,7 +29,7 @@ export function FilesSection({ settings, save }: SectionProps) {
         {id => (
           <>
             <input id={id} className="tq-input" readOnly value={rezazuFolder} placeholder={t('prefs.folderNone')} />
-            <button className="tq-btn" onClick={() => void choose()}>
+            <button className="tq-btn" onClick={oneClick(choose)}>
               {t('prefs.choose')}
             </button>
             {rezazuFolder && (

@@ -2,6 +2,7 @@
 
 import { defaultPanelBody, PANEL_PRESETS, uniqueForkName } from '#core/shared/panels.ts'
 import type { PanelFork, Settings } from '#core/shared/settings.ts'
+import { oneClick } from '../../parts/oneClick.ts'
 import { useT } from '../../state/store.ts'
 import type { SectionProps } from '../Preferences.tsx'
 import { useNamedList, type ListPlace } from './namedList.ts'
@@ -92,7 +93,7 @@ function PanelForkManager({ panel, ...props }: SectionProps & { panel: Panel }) 
         <button
           className="tq-btn"
           title={t('prefs.forkDefaultTitle')}
-          onClick={() => addFork(t('prefs.forkBaseName'), defaultPanelBody(which))}
+          onClick={oneClick(() => addFork(t('prefs.forkBaseName'), defaultPanelBody(which)))}
         >
           {t('prefs.forkDefault')}
         </button>

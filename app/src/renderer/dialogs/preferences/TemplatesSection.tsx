@@ -3,6 +3,7 @@
 import { uniqueForkName } from '#core/shared/panels.ts'
 import type { ExportTemplate } from '#core/shared/settings.ts'
 import { IconButton } from '../../parts/IconButton.tsx'
+import { oneClick } from '../../parts/oneClick.ts'
 import { useT } from '../../state/store.ts'
 import type { SectionProps } from '../Preferences.tsx'
 import { useNamedList, type ListPlace } from './namedList.ts'
@@ -43,13 +44,13 @@ export function TemplatesSection(props: SectionProps) {
         icon="plus"
         label={t('prefs.addExportTemplate')}
         className="tq-btn--round"
-        onClick={() =>
-          void add(templates => ({
+        onClick={oneClick(() =>
+          add(templates => ({
             name: uniqueForkName('Template', templates),
             extension: 'html',
             body: STARTER_TEMPLATE,
-          }))
-        }
+          })),
+        )}
       />
     </>
   )
