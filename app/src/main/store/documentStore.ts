@@ -522,6 +522,8 @@ export class DocumentStore implements StoreContext {
 
 /** How long the first list has to reach the screen before the first search is prepared. */
 const LIST_FIRST_MS = 1500
+/** Whoever changes the document again and again, as a script does, goes first: this long nothing may have changed. */
+const CHANGING_MS = 100
 
 /** Makes what a window will soon ask for, a little at a time, while there is nothing else to do. */
 async function prepare(state: DocumentState): Promise<void> {
@@ -531,5 +533,12 @@ async function prepare(state: DocumentState): Promise<void> {
   }
   while (!state.closed && writeAhead(state)) await setImmediate()
   await setTimeout(LIST_FIRST_MS, undefined, { ref: false })
-  while (!state.closed && indexAhead(state)) await setImmediate()
+  while (!state.closed && indexAhead(state)) {
+    let { revision } = state
+    await setImmediate()
+    while (revision !== state.revision) {
+      revision = state.revision
+      await setTimeout(CHANGING_MS, undefined, { ref: false })
+    }
+  }
 }

@@ -22,7 +22,7 @@ export function fieldIndex(state: DocumentState): FtsIndex {
 export function indexAhead(state: DocumentState): boolean {
   const { searchStale } = state.upkeep
   const index = (state.fts ??= new FtsIndex())
-  const ids = [...searchStale].slice(0, 200)
+  const ids = [...searchStale.values().take(50)]
   index.together(() => {
     for (const id of ids) {
       const item = state.itemsById.get(id)
