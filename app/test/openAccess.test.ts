@@ -120,8 +120,9 @@ test('a search goes on unseen when its panel is closed, and only one runs at a t
   refused = promise
   await page.getByRole('menuitem', { name: 'Find Open-Access PDF…' }).click()
   await panel.getByRole('button', { name: 'Close' }).click()
-  await find(page)
-  await page.getByText('A Find Open-Access PDFs run is already in progress.').waitFor()
+  // The rows that are loaded for the first PDF take the message away.
+  const refusal = page.getByText('A Find Open-Access PDFs run is already in progress.')
+  await expect.poll(() => find(page).then(() => refusal.count())).toBe(1)
   resolve()
   await row('free').locator('.tq-td--icon svg').first().waitFor()
   expect(await panel.count()).toBe(0)
