@@ -1,35 +1,9 @@
-import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
-import { tmpdir } from 'node:os'
+import { existsSync, mkdirSync, readFileSync } from 'node:fs'
 import { basename, join } from 'node:path'
-import { afterEach, beforeEach, expect, test } from 'vitest'
-import { DEFAULT_SETTINGS, type Settings } from '#core/shared/settings.ts'
-import { DocumentStore } from './documentStore.ts'
+import { expect, test } from 'vitest'
+import { file, folder, open, pathsOf, settings, store, useFolder } from './attachedFiles.fixture.ts'
 
-let folder: string
-let store: DocumentStore
-let settings: Settings
-beforeEach(() => {
-  folder = mkdtempSync(join(tmpdir(), 'attachments-'))
-  settings = { ...DEFAULT_SETTINGS, rezazuFolder: join(folder, 'filed') }
-  store = new DocumentStore(() => settings)
-})
-afterEach(() => rmSync(folder, { recursive: true }))
-
-/** Makes a file that contains its own name, unless told otherwise. */
-function file(name: string, content = name): string {
-  const path = join(folder, name)
-  mkdirSync(join(path, '..'), { recursive: true })
-  writeFileSync(path, content)
-  return path
-}
-
-function open(text: string, path = join(folder, 'a.bib')) {
-  const { documentId } = store.openText(text, path)
-  return { documentId, ids: store.itemsOf(documentId).map(item => item.id) as [string, ...string[]] }
-}
-
-const pathsOf = (documentId: string, itemId: string) =>
-  store.getItemDetail({ documentId, itemId }).files.map(({ url }) => url)
+useFolder()
 
 test('a file that the entry has already is not attached again, wherever filing put it', () => {
   const { documentId, ids } = open('@misc{a, title = {A}}')

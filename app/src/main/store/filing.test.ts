@@ -1,47 +1,12 @@
-import {
-  existsSync,
-  mkdirSync,
-  mkdtempSync,
-  readdirSync,
-  readFileSync,
-  rmSync,
-  symlinkSync,
-  writeFileSync,
-} from 'node:fs'
+import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, symlinkSync } from 'node:fs'
 import { createRequire } from 'node:module'
-import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { DEFAULT_SETTINGS, type Settings } from '#core/shared/settings.ts'
+import { expect, test, vi } from 'vitest'
 import { initBookmarks } from '../disk/bookmarks.ts'
-import { DocumentStore } from './documentStore.ts'
+import { file, folder, open, pathsOf, restart, settings, store, useFolder } from './attachedFiles.fixture.ts'
 import { isFiledAt } from './filing.ts'
 
-let folder: string
-let store: DocumentStore
-let settings: Settings
-beforeEach(() => {
-  folder = mkdtempSync(join(tmpdir(), 'filing-'))
-  settings = { ...DEFAULT_SETTINGS, rezazuFolder: join(folder, 'filed') }
-  store = new DocumentStore(() => settings)
-})
-afterEach(() => rmSync(folder, { recursive: true }))
-
-/** Makes a file that contains its own name, unless told otherwise. */
-function file(name: string, content = name): string {
-  const path = join(folder, name)
-  mkdirSync(join(path, '..'), { recursive: true })
-  writeFileSync(path, content)
-  return path
-}
-
-function open(text: string, path = join(folder, 'a.bib')) {
-  const { documentId } = store.openText(text, path)
-  return { documentId, ids: store.itemsOf(documentId).map(item => item.id) as [string, ...string[]] }
-}
-
-const pathsOf = (documentId: string, itemId: string) =>
-  store.getItemDetail({ documentId, itemId }).files.map(({ url }) => url)
+useFolder()
 
 test('a file that two entries share is moved once, and both follow it', () => {
   const { documentId, ids } = open('@misc{a, author = {Ann Alder}, title = {Trees}}')
@@ -116,7 +81,7 @@ test.each([
       file('old.pdf', 'with notes')
     },
     crash: () => {
-      store = new DocumentStore(() => settings)
+      restart()
       documentId = store.openFile(join(folder, 'a.bib')).documentId
     },
   }
