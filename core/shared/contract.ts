@@ -527,12 +527,12 @@ interface Done {
 
 interface Operation<Request, Answer> {
   /** After it the document's change hooks run, its other windows are told and the menu is built again. */
-  changes: boolean
+  changes: (request: Request) => boolean
   /** Never set: it carries the types. */
   types?: { request: Request; answer: Answer }
 }
-const asks = <Request, Answer>(): Operation<Request, Answer> => ({ changes: false })
-const changes = <Request, Answer>(): Operation<Request, Answer> => ({ changes: true })
+const asks = <Request, Answer>(): Operation<Request, Answer> => ({ changes: () => false })
+const changes = <Request, Answer>(): Operation<Request, Answer> => ({ changes: () => true })
 
 /** Every operation that a page can ask for, once. A refused request fails with the message of the handler's error. */
 export const OPERATIONS = {
@@ -569,7 +569,8 @@ export const OPERATIONS = {
     InDocument & { oldName: string; newName: string },
     { changed: number; dirty: boolean; groupId: string }
   >(),
-  findReplace: changes<FindReplaceRequest, FindReplaceResult>(),
+  /** A preview changes nothing, and is asked for with every letter of the replacement. */
+  findReplace: { changes: ({ apply }) => apply } as Operation<FindReplaceRequest, FindReplaceResult>,
   findDuplicates: asks<InDocument, { groups: DuplicateGroup[]; total: number }>(),
 
   // attachments and files

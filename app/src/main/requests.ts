@@ -1,7 +1,7 @@
 // Answers what the pages ask for: joins the handlers of all areas, and has every change followed by what it needs. The
 // desktop layer refuses an operation without a handler.
 
-import { OPERATIONS, type FindReplaceRequest, type OperationName } from '#core/shared/contract.ts'
+import { OPERATIONS, type OperationName } from '#core/shared/contract.ts'
 import type { DesktopWindow } from '../desktop/desktop.ts'
 import { assistantRequests } from './assistant/assistant.ts'
 import { scriptRequests } from './automation/scriptRuns.ts'
@@ -37,12 +37,10 @@ export function registerIpc(shell: Shell): void {
     const answer = handler as (request: unknown, from: DesktopWindow) => unknown
     const { changes } = OPERATIONS[name as OperationName]
     shell.desktop.handle(name, async (request, from) => {
-      if (!changes) return answer(request, from)
+      if (!changes(request as never)) return answer(request, from)
       const { documentId } = request as { documentId: string }
       await shell.scripts.idle(documentId)
       const result = await answer(request, from)
-      // A preview has changed nothing, and is asked for with every letter of the replacement.
-      if (name === 'findReplace' && !(request as FindReplaceRequest).apply) return result
       // Hooks hear of what users do in a window; not of undo, for they would do at once what was undone, nor of scripts.
       const changedMore = name !== 'runScript' && (await shell.scripts.callHooks(documentId))
       afterChange(shell, documentId, changedMore ? undefined : from)
