@@ -2,7 +2,7 @@
 // sign as maths, and what one pastes them into can't set it.
 
 import { LOWERED, RAISED, TEX_OF_CHARACTER } from './characters.ts'
-import { mathsIn, rewrite } from './tex.ts'
+import { rewriteFormulas } from './tex.ts'
 
 /** Commands, each before its character. */
 const SIGNS = pairs(`
@@ -34,16 +34,10 @@ const CHARACTER_OF_FORMULA = new Map(
 )
 
 /** `$k$-core of CO$_2$ at $10^{5}$ K` → `k-core of CO₂ at 10⁵ K`. Formulas that take more than characters stay. */
-export function formulasAsText(text: string): string {
-  if (!/\$|\\[([]/.test(text)) return text
-  const endOfMaths = mathsIn(text)
-  return rewrite(text, /\\[^]?|\$/g, (_, start) => {
-    const end = endOfMaths(start)
-    if (!end) return undefined
-    const formula = text.slice(start, end)
-    return { text: CHARACTER_OF_FORMULA.get(formula) ?? mathsAsText(formula) ?? formula, end }
-  })
-}
+export const formulasAsText = (text: string): string =>
+  /\$|\\[([]/.test(text)
+    ? rewriteFormulas(text, formula => CHARACTER_OF_FORMULA.get(formula) ?? mathsAsText(formula) ?? formula)
+    : text
 
 /** Marks what has no character. */
 const MISSING = '\ufffd'

@@ -89,16 +89,29 @@ export function mathsIn(source: string): (start: number) => number | undefined {
   }
 }
 
-/** Escapes each `$` that belongs to no formula, for readers that would take any two for one. */
-export function escapePrices(text: string): string {
-  if (!text.includes('$')) return text
-  const endOfMaths = mathsIn(text)
-  return rewrite(text, /\\[^]?|\$/g, (token, start) => {
+/**
+ * Replaces what a global pattern finds in the text around formulas. These stay, or become what `ofFormula` answers; the
+ * pattern has to find where they begin.
+ */
+export function rewriteAroundMaths(
+  source: string,
+  tokens: RegExp,
+  replacementOf: (token: string) => string | undefined,
+  ofFormula: (formula: string) => string = formula => formula,
+): string {
+  const endOfMaths = mathsIn(source)
+  return rewrite(source, tokens, (token, start) => {
     const end = endOfMaths(start)
-    if (end) return { text: text.slice(start, end), end }
-    return token === '$' ? '\\$' : undefined
+    return end ? { text: ofFormula(source.slice(start, end)), end } : replacementOf(token)
   })
 }
+
+export const rewriteFormulas = (source: string, ofFormula: (formula: string) => string): string =>
+  rewriteAroundMaths(source, /\\[^]?|\$/g, () => undefined, ofFormula)
+
+/** Escapes each `$` that belongs to no formula, for readers that would take any two for one. */
+export const escapePrices = (text: string): string =>
+  text.includes('$') ? rewriteAroundMaths(text, /\\[^]?|\$/g, token => (token === '$' ? '\\$' : undefined)) : text
 
 function isEscaped(source: string, position: number): boolean {
   let first = position

@@ -3,7 +3,7 @@
 
 import { createRequire } from 'node:module'
 import { withoutResolver } from '#core/model/doi.ts'
-import { mathsIn, rewrite, unescapeTexReserved } from '#core/tex/tex.ts'
+import { rewriteAroundMaths, unescapeTexReserved } from '#core/tex/tex.ts'
 
 export type Format = 'text' | 'html'
 
@@ -146,13 +146,7 @@ const TYPOGRAPHY: Record<string, string> = {
   '”': '"',
 }
 
-function typeset(text: string): string {
-  const endOfMaths = mathsIn(text)
-  return rewrite(text, /\$|---?|``|''|[`“”]/g, (mark, start) => {
-    const end = endOfMaths(start)
-    return end ? { text: text.slice(start, end), end } : TYPOGRAPHY[mark]
-  })
-}
+const typeset = (text: string): string => rewriteAroundMaths(text, /\$|---?|``|''|[`“”]/g, mark => TYPOGRAPHY[mark])
 
 /** Lists of people are shortened apart from those of institutions, and literal names are taken for the latter. */
 const OTHERS_PRINTED: CslName = { family: 'others' }

@@ -1,7 +1,7 @@
 // The formulas of printed references, set as windows set them.
 
 import { decodeHTML } from 'entities'
-import { mathsIn, rewrite } from '#core/tex/tex.ts'
+import { rewriteFormulas } from '#core/tex/tex.ts'
 
 async function load() {
   const [{ makeOutput, makeTex }, { liteAdaptor }, { RegisterHTMLHandler }, { mathjax }] = await Promise.all([
@@ -28,14 +28,8 @@ let loaded: ReturnType<typeof load> | undefined
 export async function withFormulasSet(html: string): Promise<string> {
   if (!/\$|\\[([]/.test(html)) return html
   const { mathjax, setFormula } = await (loaded ??= load())
-  const setIn = (text: string): string => {
-    const endOfMaths = mathsIn(text)
-    return rewrite(text, /\\[^]?|\$/g, (_, start) => {
-      const end = endOfMaths(start)
-      const tex = text.slice(start, end).replace(/^(?:\$\$?|\\.)|(?:\$\$?|\\.)$/g, '')
-      return end ? { text: setFormula(decodeHTML(tex)), end } : undefined
-    })
-  }
+  const setIn = (text: string): string =>
+    rewriteFormulas(text, formula => setFormula(decodeHTML(formula.replace(/^(?:\$\$?|\\.)|(?:\$\$?|\\.)$/g, ''))))
   // It is done again from the start when some glyphs had to be loaded first.
   return mathjax.handleRetriesFor(() => html.replace(/<[^>]*>|[^<]+/g, part => (part[0] === '<' ? part : setIn(part))))
 }

@@ -6,7 +6,7 @@ import { MONTH_KEYS } from '#core/model/values.ts'
 import type { PersonName } from '#core/names/person.ts'
 import { toDisplay } from '#core/tex/display.ts'
 import { formulasAsText } from '#core/tex/formulas.ts'
-import { mathsIn, rewrite } from '#core/tex/tex.ts'
+import { rewriteAroundMaths } from '#core/tex/tex.ts'
 import { OTHERS, type CslItem, type CslName } from '../render/csl.ts'
 import { textOf } from './fields.ts'
 import { readAbstract } from './noteFields.ts'
@@ -20,13 +20,9 @@ const EMPHASISED =
 
 /** A title as the processor reads it, with tags around what is emphasised. */
 function titleIn(item: BibItem, field: string): string {
-  const title = textOf(item, field)
-  const endOfMaths = mathsIn(title)
-  const tagged = rewrite(title, EMPHASISED, (found, start) => {
-    const end = endOfMaths(start)
-    if (end) return { text: title.slice(start, end), end }
-    return found === '$' ? undefined : found.replace(EMPHASISED, '<i>$1$2</i>')
-  })
+  const tagged = rewriteAroundMaths(textOf(item, field), EMPHASISED, found =>
+    found === '$' ? undefined : found.replace(EMPHASISED, '<i>$1$2</i>'),
+  )
   return formulasAsText(collapseWhitespace(toDisplay(tagged)))
 }
 

@@ -4,7 +4,7 @@ import { decodeHTML } from 'entities'
 import { sharedTypeManager } from '#core/model/types.ts'
 import type { OnlineResult } from '#core/shared/contract.ts'
 import { child, listed, type XmlNode } from '#core/shared/xml.ts'
-import { escapePrices } from '#core/tex/tex.ts'
+import { escapePrices, rewriteAroundMaths } from '#core/tex/tex.ts'
 import { joinNames } from '../../store/importReaders.ts'
 
 interface Found {
@@ -58,7 +58,7 @@ function stored(source: OnlineResult['source'], name: string, text: string): str
 
 /** TeX prints a blank for "~". In formulas it is meant so. */
 const keepTildes = (text: string): string =>
-  text.replace(/\\.|\$[^$]*\$|~/gs, found => (found === '~' ? '{\\textasciitilde}' : found))
+  rewriteAroundMaths(text, /\\[^]?|[$~]/g, token => (token === '~' ? '{\\textasciitilde}' : undefined))
 
 export const inOneLine = (text: string): string => text.replace(/\s+/g, ' ').trim()
 
