@@ -9,14 +9,8 @@ import { GROUP_SEPARATOR } from '../model/lists.ts'
 import { MONTH_KEYS } from '../model/values.ts'
 import type { PersonName } from '../names/person.ts'
 import { detexify } from '../tex/display.ts'
-import {
-  CITE_KEY_FIELD,
-  collapseWhitespace,
-  textUse,
-  LOCAL_FILE_FIELD,
-  sanitize,
-  strictlySanitize,
-} from './sanitize.ts'
+import { collapseWhitespace } from '../tex/whitespace.ts'
+import { CITE_KEY_FIELD, textUse, LOCAL_FILE_FIELD, sanitize, strictlySanitize } from './sanitize.ts'
 import { applyUniquifier } from './suffix.ts'
 import type { UniqueParams } from './suffix.ts'
 

@@ -163,11 +163,6 @@ function removeTeX(text: string): string {
   return text.replace(/[$\\{}]/g, '')
 }
 
-export function collapseWhitespace(text: string): string {
-  // Single blanks, which is nearly all of them, stay untouched: every row of a list passes here.
-  return text.replace(/ \s+|[^\S ]\s*/g, ' ').trim()
-}
-
 const CRC_TABLE = Uint32Array.from({ length: 256 }, (_, index) => {
   let entry = index
   for (let round = 0; round < 8; round++) entry = entry & 1 ? (entry >>> 1) ^ 0xedb88320 : entry >>> 1

@@ -1,7 +1,8 @@
 // Finds the ending that makes a name its own: the `a` of `Alder:1998a`. A format says where it goes and how it looks.
 
 import type { BibItem } from '../model/item.ts'
-import { collapseWhitespace, crc32, replaceComposedCharacters } from './sanitize.ts'
+import { collapseWhitespace } from '../tex/whitespace.ts'
+import { crc32, replaceComposedCharacters } from './sanitize.ts'
 
 export type UniqueSpecifier = 'u' | 'U' | 'n'
 

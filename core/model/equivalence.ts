@@ -1,9 +1,9 @@
 // Are two entries the same work? `equivalenceKey` sorts a library into buckets, cheaply; within one, `itemsEquivalent`
 // compares what matters for the entry's type.
 
-import { collapseWhitespace } from '../formats/sanitize.ts'
 import { authorsEquivalent } from '../names/person.ts'
 import { asReopened } from '../tex/display.ts'
+import { collapseWhitespace } from '../tex/whitespace.ts'
 import { COLOR_FIELD } from './colors.ts'
 import { type BibItem, FieldNames, isEmptyValue } from './item.ts'
 import { fieldKey, type TypeManager } from './types.ts'

@@ -1,9 +1,9 @@
 // The people in an Author or Editor field, written in BibTeX's name syntax: names separated by "and", each as
 // `First von Last`, `von Last, First` or `von Last, Jr, First`; braces protect what must not be split.
 
-import { collapseWhitespace } from '../formats/sanitize.ts'
 import { detexify, toDisplay } from '../tex/display.ts'
 import { followsCommand } from '../tex/tex.ts'
+import { collapseWhitespace } from '../tex/whitespace.ts'
 
 /** One person, and the forms of the name that lists, cite keys and comparisons need. Immutable, so that it is shared. */
 export class PersonName {

@@ -3,6 +3,7 @@
 
 import { fieldKey } from '#core/model/types.ts'
 import type { AgentKeyStatus, AgentTurnResult } from '#core/shared/contract.ts'
+import { FAILURES } from '#core/shared/failures.ts'
 import { DEFAULT_SETTINGS } from '#core/shared/settings.ts'
 import { afterChange } from '../changes.ts'
 import type { Handlers } from '../handlers.ts'
@@ -73,7 +74,7 @@ export function assistantRequests(shell: Shell) {
   async function takeTurn(documentId: string, message: string): Promise<AgentTurnResult> {
     const key = await loadAgentKey(desktop)
     if (!key) {
-      const error = 'No Anthropic API key set (Preferences → Claude Assistant).'
+      const error = `${FAILURES.noApiKey} set (Preferences → Claude Assistant).`
       return { reply: '', toolLog: [], mutated: false, error }
     }
     const conversation = agentHistories.get(documentId) ?? []

@@ -6,6 +6,7 @@ import { fieldKey, sharedTypeManager } from '#core/model/types.ts'
 import { MAX_FIELDS } from '#core/bibtex/write.ts'
 import type { BibItem } from '#core/model/item.ts'
 import type { EditCommand, ExportFormat } from '#core/shared/contract.ts'
+import { FAILURES } from '#core/shared/failures.ts'
 import { toDisplay } from '#core/tex/display.ts'
 import type { CitationOptions } from '../render/citations.ts'
 import type { CslItem } from '../render/csl.ts'
@@ -52,7 +53,7 @@ export function scriptCalls(shell: Shell, run: ScriptRun) {
   // A document without a window holds drafts that wait for review.
   const isOpen = (documentId: string) => windows.windowForDoc(documentId) !== undefined
   const open = (documentId: string): string => {
-    if (!isOpen(documentId)) throw new Error(`Unknown documentId: ${documentId}`)
+    if (!isOpen(documentId)) throw new Error(`${FAILURES.noDocument}: ${documentId}`)
     return documentId
   }
   /** The same for one that is about to be changed. */

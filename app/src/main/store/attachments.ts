@@ -25,7 +25,7 @@ import { placesOf } from './movedFiles.ts'
 import { itemOf } from './state.ts'
 import type { DocumentState, StoreContext } from './state.ts'
 import { snapshot } from './undo.ts'
-import { detailFor, dirtyDetail } from './views.ts'
+import { outcomeFor } from './views.ts'
 
 export function addAttachments(
   state: DocumentState,
@@ -38,13 +38,13 @@ export function addAttachments(
   const folder = paths.find(isFolder)
   if (folder) throw new Error(`“${basename(folder)}” is a folder, and only files can be attached.`)
   const fresh = [...new Set(paths)].filter(path => !isAttached(state, item, path))
-  if (!fresh.length) return { dirty: state.dirty, affectedItemId: itemId, detail: detailFor(state, context, item) }
+  if (!fresh.length) return outcomeFor(state, context, item)
   checkRoom(item, fresh.length)
   let number = nextTmrlFileIndex(item)
   for (const path of fresh) setAttachment(state.library, item, `Tmrl-File-${number++}`, recordOf(state.path, path))
   const { autoFileOnAdd, rezazuFolder } = context.settings
   if (autoFileOnAdd && rezazuFolder) fileAttachments(state, context, [item])
-  return dirtyDetail(state, context, item)
+  return outcomeFor(state, context, item)
 }
 
 /** Whether the entry has the file already: filing may have put it in another place, too. */
@@ -66,7 +66,7 @@ export function removeAttachment(
   snapshot(state)
   const item = itemOf(state, itemId)
   removeAttachmentField(state.library, item, field)
-  return dirtyDetail(state, context, item)
+  return outcomeFor(state, context, item)
 }
 
 /** Points an attachment to another file. */
@@ -81,7 +81,7 @@ export function relocateAttachment(
   const item = itemOf(state, itemId)
   if (!TMRL_FILE_RE.test(field)) throw new Error(`Not a managed attachment: ${field}`)
   setAttachment(state.library, item, field, recordOf(state.path, path))
-  return dirtyDetail(state, context, item)
+  return outcomeFor(state, context, item)
 }
 
 /** The file behind one of the entry's own links, if it exists: the only files that a window may read. */

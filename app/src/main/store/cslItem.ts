@@ -1,6 +1,6 @@
 // An entry as the record that the citation processor formats.
 
-import { collapseWhitespace } from '#core/formats/sanitize.ts'
+import { collapseWhitespace } from '#core/tex/whitespace.ts'
 import type { BibItem } from '#core/model/item.ts'
 import { MONTH_KEYS } from '#core/model/values.ts'
 import type { PersonName } from '#core/names/person.ts'

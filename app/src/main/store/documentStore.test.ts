@@ -1,10 +1,11 @@
 import { expect, test } from 'vitest'
 import { sharedTypeManager } from '#core/model/types.ts'
 import { DocumentStore } from './documentStore.ts'
-import { addItems, createState, fileTier, perEntry, removeItems } from './state.ts'
+import { groupEdit } from './groups.ts'
+import { addItems, createState, type DocumentState, fileTier, perEntry, removeItems } from './state.ts'
 import { parse } from '#core/bibtex/read.ts'
-import { snapshot } from './undo.ts'
-import type { BibItem } from '#core/model/item.ts'
+import { snapshot, undo } from './undo.ts'
+import { type BibItem, createBibItem } from '#core/model/item.ts'
 
 test('opens, looks up and closes documents', () => {
   const store = new DocumentStore()
@@ -25,6 +26,29 @@ test('opens, looks up and closes documents', () => {
   expect([store.itemsOf(documentId), store.documentPath(documentId), store.undo(documentId)]).toEqual([[], '', false])
   expect(() => store.openText('@string{a = b} @string{b = a}', '')).toThrow('cycle')
   expect(store.openDocumentIds()).toEqual([other])
+})
+
+test.for<[change: string, (state: DocumentState, item: BibItem) => unknown]>([
+  ['a field', (_, item) => item.setField('Title', 'B')],
+  ['a field that goes', (_, item) => item.removeField('Title')],
+  ['a cite key', (_, item) => item.setCiteKey('b')],
+  ['a type', (_, item) => item.setType('book')],
+  ['a new entry', state => addItems(state, [createBibItem({ citeKey: 'b' }, sharedTypeManager)])],
+  ['an entry that goes', (state, item) => removeItems(state, [item])],
+  ['a macro', state => fileTier(state).define('acm', 'Association')],
+  ['a macro that goes', state => fileTier(state).undefine('acm')],
+  ['a group', state => groupEdit(state, { kind: 'createStatic', name: 'Trees' })],
+  ['a folder', state => groupEdit(state, { kind: 'createFolder', name: 'Wood' })],
+])('is unsaved after a change, and after its undo: %s', ([, change]) => {
+  const state = createState(parse('@string{acm = "ACM"} @misc{a, title = {A}}'), 'doc-0')
+  const [item] = state.library.items as [BibItem]
+  snapshot(state)
+  item.setField('Title', 'A')
+  expect(state.dirty).toBe(false)
+  change(state, item)
+  expect(state.dirty).toBe(true)
+  state.dirty = false
+  expect([undo(state), state.dirty]).toEqual([true, true])
 })
 
 test('what is kept for an entry follows everything it was made from', () => {

@@ -37,6 +37,7 @@ import type {
   SmartGroupDefinition,
   UndoState,
 } from '#core/shared/contract.ts'
+import { FAILURES } from '#core/shared/failures.ts'
 import { defaultPanelBody } from '#core/shared/panels.ts'
 import { DEFAULT_SETTINGS, type Settings } from '#core/shared/settings.ts'
 import type { CslItem } from '../render/csl.ts'
@@ -158,7 +159,7 @@ export class DocumentStore implements StoreContext {
 
   requireDoc(documentId: string): DocumentState {
     const state = this.docs.get(documentId)
-    if (!state) throw new Error(`Unknown documentId: ${documentId}`)
+    if (!state) throw new Error(`${FAILURES.noDocument}: ${documentId}`)
     noticeFieldTypes(state)
     return state
   }

@@ -28,7 +28,7 @@ import { followInNotes, itemsNaming } from './noteKeys.ts'
 import { addItems, fileTier, itemForCiteKey, itemOf, itemsWithCrossref, removeItems } from './state.ts'
 import type { DocumentState, StoreContext } from './state.ts'
 import { snapshot } from './undo.ts'
-import { dirtyDetail } from './views.ts'
+import { outcomeFor } from './views.ts'
 
 const EDIT_LABELS: Record<EditCommand['kind'], string> = {
   setField: 'Set Field',
@@ -46,15 +46,13 @@ const EDIT_LABELS: Record<EditCommand['kind'], string> = {
 
 export function applyEdit(state: DocumentState, context: StoreContext, command: EditCommand): EditOutcome {
   const item = edit(state, context, command)
-  return item ? dirtyDetail(state, context, item) : { dirty: state.dirty }
+  return item ? outcomeFor(state, context, item) : { dirty: state.dirty }
 }
 
 /** The same without the entry's detail, which takes longer to make than the change. */
 export function edit(state: DocumentState, context: StoreContext, command: EditCommand): BibItem | undefined {
   snapshot(state, EDIT_LABELS[command.kind])
-  const item = carryOut(state, context, command)
-  if (item) state.dirty = true
-  return item
+  return carryOut(state, context, command)
 }
 
 /** Answers the entry that was changed or made, if it is still there. */
@@ -98,18 +96,15 @@ function carryOut(state: DocumentState, context: StoreContext, command: EditComm
       return duplicateEntry(state, itemOf(state, command.itemId))
     case 'deleteEntry':
       removeItems(state, [itemOf(state, command.itemId)])
-      state.dirty = true
       return undefined
     case 'mergeEntries':
       return mergeEntries(state, command.primaryId, command.otherIds)
     case 'setMacro':
       checkName('macro', command.name)
       fileTier(state).define(command.name, macroValue(state, command.name, command.value))
-      state.dirty = true
       return undefined
     case 'removeMacro':
       fileTier(state).undefine(command.name)
-      state.dirty = true
       return undefined
     default:
       return undefined
@@ -299,7 +294,6 @@ export function batchEdit(
 ): BatchOutcome {
   snapshot(state, op.kind === 'generateCiteKey' ? EDIT_LABELS.generateCiteKey : undefined)
   const count = changeAll(state, context, knownItems(state, itemIds), op)
-  if (count) state.dirty = true
   return { dirty: state.dirty, count }
 }
 
@@ -352,7 +346,6 @@ export function setItemColor(
   const color = colorIndex && colorIndex > 0 ? labelIndexToColorField(colorIndex) : ''
   if (color) checkField(items, COLOR_FIELD)
   for (const item of items) writeField(state, item, COLOR_FIELD, color)
-  if (items.length) state.dirty = true
   return { dirty: state.dirty, count: items.length }
 }
 
@@ -384,7 +377,6 @@ export function renameAuthor(
       if (renamed.length) changed++
     }
   }
-  if (changed) state.dirty = true
   return { changed, dirty: state.dirty }
 }
 
@@ -401,9 +393,7 @@ export function agentRegenerateCiteKeys(
 ): CiteKeyChanges & { count: number } {
   snapshot(state, 'Regenerate Cite Keys')
   const result = regenerateKeysFor(state, context, targetItems(state, citeKeys))
-  const count = result.changes.length
-  if (count) state.dirty = true
-  return { count, ...result }
+  return { count: result.changes.length, ...result }
 }
 
 export function agentBatchSetField(
@@ -417,7 +407,6 @@ export function agentBatchSetField(
   const items = targetItems(state, citeKeys)
   if (value) checkField(items, field)
   for (const item of items) writeText(state, context, item, field, value)
-  if (items.length) state.dirty = true
   return { count: items.length }
 }
 

@@ -257,7 +257,7 @@ export function exportText(state: DocumentState, format: ExportFormat, itemIds?:
     case 'html':
       return exportHtml(items, titleOf(state))
     default:
-      throw new Error(`Export format "${String(format)}" is not supported yet.`)
+      throw new Error(`Export format "${String(format satisfies never)}" is not supported yet.`)
   }
 }
 

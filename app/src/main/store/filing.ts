@@ -21,8 +21,7 @@ import { detailFor } from './views.ts'
 export function autoFile(state: DocumentState, context: StoreContext, itemId: string): AutoFileResult {
   snapshot(state)
   const item = itemOf(state, itemId)
-  const { moved, refreshed, errors } = fileAttachments(state, context, [item])[0]!
-  if (moved || refreshed) state.dirty = true
+  const { moved, errors } = fileAttachments(state, context, [item])[0]!
   return { moved, errors, dirty: state.dirty, detail: detailFor(state, context, item) }
 }
 
@@ -36,7 +35,6 @@ export function consolidateLinkedFiles(
   const items = itemIds.length ? itemIds.flatMap(id => state.itemsById.get(id) ?? []) : state.library.items
   const filed = fileAttachments(state, context, items)
   const affected = filed.filter(({ moved, refreshed }) => moved || refreshed)
-  if (affected.length) state.dirty = true
   const refreshed = affected.reduce((sum, each) => sum + each.refreshed, 0)
   return {
     scanned: items.length,

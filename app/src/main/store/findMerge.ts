@@ -48,7 +48,6 @@ export function findReplace(state: DocumentState, search: Search): FindReplaceRe
       const changed = asStored(search) ? replaceAt(text, changes) : replaceShown(field, text, changes)
       if (changed === text) continue
       item.setField(field, otherForm(field) ? storedLike(stored, changed) : changed)
-      state.dirty = true
     }
   }
   const matches = hits.slice(0, LISTED).map(({ item, field, before, changes }) => {

@@ -29,7 +29,7 @@ import { followInNotes } from './noteKeys.ts'
 import { addItems } from './state.ts'
 import type { DocumentState, StoreContext } from './state.ts'
 import { snapshot } from './undo.ts'
-import { dirtyDetail } from './views.ts'
+import { outcomeFor } from './views.ts'
 
 export function importEntry(
   state: DocumentState,
@@ -40,7 +40,7 @@ export function importEntry(
   snapshot(state)
   const item = entryFrom(state, context, { entryType, fields })
   addItems(state, [item])
-  return dirtyDetail(state, context, item)
+  return outcomeFor(state, context, item)
 }
 
 /** An entry with those fields that have a value and a cite key made from them. It isn't in the library yet. */
@@ -100,7 +100,6 @@ function resultOf(
   nothingFound: string,
   leftOut: string[] = [],
 ): ImportResult {
-  if (added.length) state.dirty = true
   const warnings = added.length || leftOut.length ? leftOut : [nothingFound]
   return { dirty: state.dirty, addedIds: added.map(({ id }) => id), warnings }
 }
@@ -227,7 +226,6 @@ export function commitStagedEntry(
   // A key that only says where the draft came from makes way for one made here.
   if (draft.citeKey && !/^imported/i.test(draft.citeKey)) item.setCiteKey(uniqueCiteKey(target, draft.citeKey))
   addItems(target, [item])
-  target.dirty = true
   if (attachPath) addAttachments(target, context, item.id, [attachPath])
   return { itemId: item.id }
 }

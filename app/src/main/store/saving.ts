@@ -63,6 +63,7 @@ export function saveDocument(
   const folders = [documentFolder(state.path), dirname(target)] as const
   const moved = rebasedAttachments(state.library, ...folders)
   const links = rebasedLinks(state.library, ...folders)
+  const { dirty } = state
   const linksBefore = links.map(({ item, field }) => ({ item, field, value: item.rawValueOfField(field)! }))
   try {
     for (const { item, field, value } of links) item.setField(field, value)
@@ -74,6 +75,7 @@ export function saveDocument(
     replaceFile(target, bytes, { backup: true })
   } catch (error) {
     for (const { item, field, value } of linksBefore) item.setField(field, value)
+    state.dirty = dirty
     throw error
   }
 

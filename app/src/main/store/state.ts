@@ -6,18 +6,19 @@
  *   export function setItemColor(state: DocumentState, itemIds: string[], color: number) {
  *     snapshot(state, 'Color Label')       // undo.ts: first of all, before anything is checked or changed
  *     for (const id of itemIds) itemOf(state, id).setField(…)
- *     state.dirty = true                   // when something changed
  *   }
  *
  * One that needs the settings, the PDF index or another document takes the store's `StoreContext` as its second
  * argument, after the state. `DocumentStore` has a method of one line for each operation.
  *
  * - Entries are changed through their own methods (`setField`, `setCiteKey`, …) and enter and leave the library through
- *   `addItems` and `removeItems`. Everything else notices by itself: undo, the search index, what is kept for speed.
+ *   `addItems` and `removeItems`. Everything else notices by itself: that there are unsaved changes, undo,
+ *   the search index, what is kept for speed.
  * - What is slow to make from an entry is kept with `perEntry`. What is made from the whole library may be kept for as
  *   long as `state.revision` stays the same.
  * - An entry that gets a Crossref moves before its parent by itself. `library.items` is then another list.
- * - Macros are defined and removed in `fileTier(state)`. Group records, preambles and the header are changed in place.
+ * - Macros are defined and removed in `fileTier(state)`. Group records, preambles and the header are changed in place:
+ *   nobody notices that, so who does it sets `state.dirty`.
  * - Attached files: `setAttachment` and `removeAttachmentField` of entryFiles.ts.
  * - After an `await`, `state.library` may be another one (undo) and `state.closed` true: compare before going on.
  */
@@ -30,6 +31,7 @@ import type { BibLibrary } from '#core/bibtex/read.ts'
 import { tmrlFileKey } from '#core/bibtex/attachment.ts'
 import { buildMacroString } from '#core/bibtex/write.ts'
 import { TakenKeys } from '#core/formats/unique.ts'
+import { FAILURES } from '#core/shared/failures.ts'
 import type { Settings } from '#core/shared/settings.ts'
 import type { Doubt } from './encodings.ts'
 import type { MovedFile } from './movedFiles.ts'
@@ -49,7 +51,7 @@ export interface DocumentState {
   /** Finds an entry by its cite key, letter case aside: the first one in library order. */
   readonly crossrefStore: CrossrefStore
 
-  /** Unsaved changes. */
+  /** There are unsaved changes. */
   dirty: boolean
   encoding: string
   hadBom: boolean
@@ -168,11 +170,13 @@ export function replaceLibrary(state: DocumentState, library: BibLibrary): void 
   state.library = library
   for (const item of library.items) if (state.itemsById.get(item.id) !== item) adopt(state, item)
   fileTier(state).subscribe(() => {
-    if (state.library === library) macrosChanged(state)
+    if (state.library !== library) return
+    dropMadeFromMacros(state)
+    changed(state)
   })
   state.upkeep.reordered = true
-  if (sameMacros) changed(state)
-  else macrosChanged(state)
+  if (!sameMacros) dropMadeFromMacros(state)
+  startRevision(state)
 }
 
 /** The document's own `@string` definitions. */
@@ -182,7 +186,7 @@ export function fileTier(state: DocumentState): MacroResolver {
 
 export function itemOf(state: DocumentState, itemId: string): BibItem {
   const item = state.itemsById.get(itemId)
-  if (!item) throw new Error(`Unknown itemId: ${itemId}`)
+  if (!item) throw new Error(`${FAILURES.noEntry}: ${itemId}`)
   return item
 }
 
@@ -257,16 +261,6 @@ export function perEntry<T>(make: (item: BibItem, state: DocumentState) => T) {
   }
 }
 
-/**
- * Drops what is kept for an entry and for the entries that inherit from it. Entries report their changes by themselves;
- * call it only for a change that an entry can't see, such as one of its attached-file record alone.
- */
-export function touch(state: DocumentState, item: BibItem): void {
-  state.upkeep.textStale.add(item)
-  dropKept(state, item)
-  changed(state)
-}
-
 /** Drops everything that depends on the field-type settings when they are others than before. */
 export function noticeFieldTypes(state: DocumentState): void {
   const settings = fieldTypeSettings()
@@ -274,7 +268,7 @@ export function noticeFieldTypes(state: DocumentState): void {
   state.upkeep.fieldTypes = settings
   for (const item of state.library.items) state.upkeep.textStale.add(item)
   state.upkeep.kept.clear()
-  changed(state)
+  startRevision(state)
 }
 
 function fieldTypeSettings(): string {
@@ -311,7 +305,9 @@ function itemChanged(state: DocumentState, change: ItemChange): void {
     moveBeforeParent(state, item)
   }
   if (change.type === 'field') state.upkeep.notesStale.add(item.id)
-  touch(state, item)
+  state.upkeep.textStale.add(item)
+  dropKept(state, item)
+  changed(state)
 }
 
 function forget(state: DocumentState, item: BibItem): void {
@@ -328,6 +324,7 @@ function forget(state: DocumentState, item: BibItem): void {
   dropChildren(state, item.citeKey)
 }
 
+/** Drops what is kept for an entry and for the entries that inherit from it. */
 function dropKept(state: DocumentState, item: BibItem): void {
   state.upkeep.kept.delete(item)
   state.upkeep.searchStale.add(item.id)
@@ -338,16 +335,21 @@ function dropChildren(state: DocumentState, citeKey: string): void {
   for (const child of itemsWithCrossref(state, citeKey)) state.upkeep.kept.delete(child)
 }
 
-function macrosChanged(state: DocumentState): void {
+function dropMadeFromMacros(state: DocumentState): void {
   for (const item of state.library.items) {
     if (!item.fieldNames().some(name => isComplex(item.rawValueOfField(name) ?? ''))) continue
     state.upkeep.byCrossref.set(item, item.crossrefKey())
     dropKept(state, item)
   }
-  changed(state)
 }
 
+/** Every change of the library's content ends here. */
 function changed(state: DocumentState): void {
+  state.dirty = true
+  startRevision(state)
+}
+
+function startRevision(state: DocumentState): void {
   state.revision++
   state.pdfPathItems = undefined
 }

@@ -212,8 +212,7 @@ export function detailFor(state: DocumentState, { settings }: StoreContext, item
   }
 }
 
-/** The answer of every command that changed one entry. */
-export function dirtyDetail(state: DocumentState, context: StoreContext, item: BibItem): EditOutcome {
-  state.dirty = true
-  return { dirty: true, affectedItemId: item.id, detail: detailFor(state, context, item) }
+/** The answer of every command that may have changed one entry. */
+export function outcomeFor(state: DocumentState, context: StoreContext, item: BibItem): EditOutcome {
+  return { dirty: state.dirty, affectedItemId: item.id, detail: detailFor(state, context, item) }
 }

@@ -1,6 +1,7 @@
 // The two windows that work on one entry: its editor, and its notes beside a small card.
 
 import { useEffect, useEffectEvent, useRef, useState, type ReactNode } from 'react'
+import { FAILURES } from '#core/shared/failures.ts'
 import { CodeEditor } from '../parts/lazyEditor.tsx'
 import { blurFocused } from '../parts/focus.ts'
 import { DetailPane } from './panes.tsx'
@@ -59,8 +60,8 @@ export function EditorWindow(target: Target) {
 
 /** How the main process refuses what it no longer has, and what the user is told instead. */
 const GONE = [
-  ['Unknown documentId', 'editor.libraryClosed'],
-  ['Unknown itemId', 'editor.entryGone'],
+  [FAILURES.noDocument, 'editor.libraryClosed'],
+  [FAILURES.noEntry, 'editor.entryGone'],
 ] as const
 
 /** What stands above the entry: `children` name it, and a failure is told below them. */

@@ -3,6 +3,7 @@
 
 import { Fragment, useEffect, useId, useRef, useState, type ReactNode } from 'react'
 import type { AgentKeyStatus } from '#core/shared/contract.ts'
+import { FAILURES } from '#core/shared/failures.ts'
 import { messageOf } from '#core/shared/messageOf.ts'
 import { Icon } from '../parts/icons.tsx'
 import { isEnter } from '../parts/isEnter.ts'
@@ -16,7 +17,7 @@ interface Message {
 }
 
 /** The service refuses the stored key, or the keyring can't read it any more: it has to be typed again. */
-const NEEDS_KEY = /^(HTTP 401:|No Anthropic API key)/
+const needsKey = (error: string) => ['HTTP 401:', FAILURES.noApiKey].some(start => error.startsWith(start))
 
 /** The field for the key and that for messages take each other's place, and the keyboard with it. */
 const isInUse = () => !!document.activeElement?.closest('.tq-assistant')
@@ -49,7 +50,7 @@ export function AssistantPanel({ closeButton }: { closeButton: ReactNode }) {
     const { reply, toolLog, error } = await store.getState().agentSend(message)
     add({ kind: error ? 'error' : 'assistant', text: reply || error || t('assistant.noReply'), toolLog })
     setBusy(false)
-    if (!error || !NEEDS_KEY.test(error)) return
+    if (!error || !needsKey(error)) return
     setRefusal(error)
     setKey(before => ({ ...before, hasKey: false }))
   }

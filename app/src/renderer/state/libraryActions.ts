@@ -8,6 +8,7 @@ import {
   type ItemDetail,
   type OpenedDocument,
 } from '#core/shared/contract.ts'
+import { FAILURES } from '#core/shared/failures.ts'
 import { messageOf } from '#core/shared/messageOf.ts'
 import { changing } from './changing.ts'
 import { findDefaultGroupId, nextSort, successor, visibleRows } from './listing.ts'
@@ -49,7 +50,7 @@ export interface LibraryActions {
 }
 
 /** Whether an answer failed because the document has no such entry. */
-const isGone = (error = ''): boolean => error.startsWith('Unknown itemId')
+const isGone = (error = ''): boolean => error.startsWith(FAILURES.noEntry)
 
 /** `leaveDocument` is called when another document takes the window. */
 export function libraryActions({ bridge, get, set, attempt }: ActionTools, leaveDocument: () => void): LibraryActions {

@@ -2,7 +2,7 @@ import { chmodSync, readFileSync, statSync } from 'node:fs'
 import { request, type OutgoingHttpHeaders } from 'node:http'
 import { text } from 'node:stream/consumers'
 import { expect, test, vi } from 'vitest'
-import { startBridge } from './bridge.ts'
+import { startBridge } from './httpBridge.ts'
 import { startLibrary } from './fixture/startedLibrary.ts'
 
 const LIBRARY = `@book{Book, title = {The {\\"O}l Book}, publisher = {P}, year = 1999}

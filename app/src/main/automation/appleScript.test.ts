@@ -4,7 +4,7 @@ import { setImmediate } from 'node:timers/promises'
 import { expect, test, vi } from 'vitest'
 import { encodeCompressed } from '../store/noteFields.ts'
 import { startLibrary } from './fixture/startedLibrary.ts'
-import { initScripting, ScriptingService, type ScriptingReply } from './scripting.ts'
+import { initScripting, ScriptingService, type ScriptingReply } from './appleScript.ts'
 
 const LIBRARY = `@string{pub = {Press}}
 @book{z-book, title = {Book}, publisher = pub, year = 1999, tmrl-abstract = {${encodeCompressed('All {of} it')}}}

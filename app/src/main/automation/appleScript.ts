@@ -8,6 +8,7 @@ import { join } from 'node:path'
 import type { BibItem } from '#core/model/item.ts'
 import type { PersonName } from '#core/names/person.ts'
 import type { EditCommand, ExportFormat, GroupKind, GroupNode, OpenedDocument } from '#core/shared/contract.ts'
+import { FAILURES } from '#core/shared/failures.ts'
 import { messageOf } from '#core/shared/messageOf.ts'
 import type { Desktop } from '../../desktop/desktop.ts'
 import { afterChange } from '../changes.ts'
@@ -202,7 +203,7 @@ export class ScriptingService {
   }
 
   #openDocument(documentId: string): string {
-    return this.#isOpen(documentId) ? documentId : fail(`Unknown documentId: ${documentId}`)
+    return this.#isOpen(documentId) ? documentId : fail(`${FAILURES.noDocument}: ${documentId}`)
   }
 
   #item({ documentId, itemId }: EntryRef): BibItem {
