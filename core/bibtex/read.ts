@@ -4,6 +4,7 @@ import { createBibItem } from '../model/item.ts'
 import type { BibItem } from '../model/item.ts'
 import { sharedTypeManager } from '../model/types.ts'
 import {
+  changeTexts,
   complexValueToBibTeX,
   isComplex,
   MacroResolver,
@@ -12,6 +13,7 @@ import {
   stringNode,
 } from '../model/values.ts'
 import type { FieldValue, ValueNode } from '../model/values.ts'
+import { unescapeNote } from '../tex/notes.ts'
 import { balanceBraces } from '../tex/tex.ts'
 import { decodeTmrlFile, isTmrlFileBlob, TMRL_FILE_RE, tmrlFileKey } from './attachment.ts'
 import type { TmrlFilePlist } from './attachment.ts'
@@ -214,6 +216,7 @@ function readEntry(
     let name = fieldNames.get(written)
     if (name === undefined) fieldNames.set(written, (name = canonicalFieldName(written)))
     field[0] = name
+    if (sharedTypeManager.isNoteField(name)) field[1] = changeTexts(field[1], unescapeNote)
   }
   const item = createBibItem({ citeKey, type, fields, macroResolver }, sharedTypeManager)
   for (const [name, value] of fields) {

@@ -1,4 +1,4 @@
-import { describe, expect, it } from 'vitest'
+import { describe, expect, it, test } from 'vitest'
 import { complexValue, macroNode, numberNode, stringNode } from '../model/values.ts'
 import { decodeTmrlFile, encodeTmrlFile, tmrlFileKey } from './attachment.ts'
 import { plistInteger } from './plist.ts'
@@ -194,6 +194,18 @@ describe('a value', () => {
     const files = new Map([[tmrlFileKey(entry.id, 'Tmrl-File-1'), record]])
     expect(serializeEntry(entry, files)).toBe(`@misc{k,\n\ttmrl-file-1 = {${FILE}}}`)
   })
+})
+
+test.each([
+  ['5% in C#', '5{\\%} in C{\\#}'],
+  ['\\% and {\\%}', '\\% and {{\\%}}'],
+  ['{%} \\\\% {a%}', '{{{\\%}}} \\\\{\\%} {a{\\%}}'],
+])('in a note LaTeX can read “%s”, which comes back as it was', (note, written) => {
+  const library = parse('@misc{k}')
+  library.items[0]!.setField('Abstract', note)
+  const text = serialize(library)
+  expect(text).toContain(`abstract = {${written}}`)
+  expect(parse(text).items[0]!.stringValueOfField('Abstract')).toBe(note)
 })
 
 it('refuses more fields than BibTeX can read, unless it is told not to', () => {

@@ -8,8 +8,9 @@
 import type { BibItem } from '../model/item.ts'
 import { sharedTypeManager } from '../model/types.ts'
 import type { TypeManager } from '../model/types.ts'
-import { complexValueToBibTeX, isComplex, macrosIn, stringNode } from '../model/values.ts'
+import { changeTexts, complexValueToBibTeX, isComplex, macrosIn } from '../model/values.ts'
 import type { FieldValue, MacroDefinition, MacroResolver } from '../model/values.ts'
+import { escapeNote } from '../tex/notes.ts'
 import { balanceBraces, texify } from '../tex/tex.ts'
 import { encodeTmrlFile, TMRL_FILE_RE, tmrlFileKey } from './attachment.ts'
 import type { TmrlFilePlist } from './attachment.ts'
@@ -185,7 +186,8 @@ function renderFieldValue(
     const record = tmrlFiles.get(tmrlFileKey(item.id, name))
     return (record && renderAttachment(record)) ?? renderRawValue(value)
   }
-  return renderBalanced(value, typeManager.shouldTeXifyField(name))
+  const toTeX = typeManager.isNoteField(name) ? escapeNote : typeManager.shouldTeXifyField(name) ? texify : undefined
+  return renderBalanced(value, toTeX)
 }
 
 function renderAttachment(record: TmrlFilePlist): string | undefined {
@@ -198,17 +200,16 @@ function renderAttachment(record: TmrlFilePlist): string | undefined {
 }
 
 /** The value as BibTeX source whose braces pair up. Macros and bare numbers stay as they are. */
-function renderBalanced(value: FieldValue, toTeX: boolean): string {
+function renderBalanced(value: FieldValue, toTeX?: (text: string) => string): string {
   // Braces first: `\url{` without an end is no address, and the next writing would find out.
-  const render = (text: string): string => (toTeX ? texify(balanceBraces(text)) : balanceBraces(text))
-  if (!isComplex(value)) return `{${render(value)}}`
-  return complexValueToBibTeX(value.map(node => (node.type === 'string' ? stringNode(render(node.value)) : node)))
+  const rendered = changeTexts(value, text => (toTeX ? toTeX(balanceBraces(text)) : balanceBraces(text)))
+  return isComplex(rendered) ? complexValueToBibTeX(rendered) : `{${rendered}}`
 }
 
 function renderMacroValue(value: FieldValue): string {
-  return renderBalanced(value, false)
+  return renderBalanced(value)
 }
 
 function renderRawValue(value: FieldValue): string {
-  return renderBalanced(value, false)
+  return renderBalanced(value)
 }

@@ -32,6 +32,12 @@ export function normalizeValue(value: FieldValue): FieldValue {
   return node && node.type !== 'macro' ? node.value : value
 }
 
+/** The value with other texts between its macros and numbers. */
+export function changeTexts(value: FieldValue, change: (text: string) => string): FieldValue {
+  if (!isComplex(value)) return change(value)
+  return normalizeValue(value.map(node => (node.type === 'string' ? stringNode(change(node.value)) : node)))
+}
+
 /** Compares what is written, not what it expands to. */
 export function valuesEqual(a: FieldValue, b: FieldValue): boolean {
   if (!isComplex(a) || !isComplex(b)) return a === b

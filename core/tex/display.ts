@@ -6,7 +6,7 @@ import { followsCommand, literalArgument, mathsIn, rewrite, texify, unescapeTexR
 import type { Replacement } from './tex.ts'
 
 /** `{T}he {\em B}--{\"O} of $x_{12}$` → `The B–Ö of $x_{12}$` */
-export const toDisplay = (text: string): string => (/[\\{}~]|--|``|''|[!?]`/.test(text) ? read(text, PRINTED) : text)
+export const toDisplay = (text: string): string => (/[\\{}~`]|--|''/.test(text) ? read(text, PRINTED) : text)
 
 /** The same once the text was saved: `’` and `ﬁ` come back from the file as `'` and `fi`. */
 export const asReopened = (text: string): string => toDisplay(texify(text))
@@ -42,10 +42,16 @@ const LETTERS_IN_MARKDOWN: Reading = {
   tokens: /\{!'\}|\{\\(?:[a-zA-Z]+|["'`^~=.])|\\(?:[a-zA-Z]+|["'^](?=\S)|[`~=.](?=\{))/g,
 }
 
+/** Opens with a "`", and ends with the first "'" after it that stands in no word: any other is an apostrophe. */
+const IN_QUOTES = String.raw`[^\s\x60'](?:[^\x60'\\]|\\[^]|'(?=\w)){0,300}`
+const QUOTES = String.raw`(?<![\w-])\x60(?=${IN_QUOTES}'(?!['\w]))|(?<=(?<![\w-])\x60${IN_QUOTES})'(?!['\w])`
+
 const PRINTED: Reading = {
   // An address that stands in the text keeps its `~` and `--`.
-  tokens:
-    /\{!'\}|\{\\[^{}]{1,15}\}|[{}]|\\(?:[a-zA-Z]+|[^])?|\$\$?|(?:~|---?)(?<!https?:\/\/[^\s{}]{0,200})|``|''|[!?]`/g,
+  tokens: new RegExp(
+    String.raw`\{!'\}|\{\\[^{}]{1,15}\}|[{}]|\\(?:[a-zA-Z]+|[^])?|\$\$?|(?:~|---?)(?<!https?:\/\/[^\s{}]{0,200})|\x60\x60|''|[!?]\x60|${QUOTES}`,
+    'g',
+  ),
   brace: '',
   otherwise: (source, start, token) => PRINTED_FOR_SIGNS.get(token) ?? printedCommand(source, start),
 }
@@ -179,6 +185,8 @@ const PRINTED_FOR_SIGNS = new Map([
   ['---', '—'],
   ['``', '“'],
   ["''", '”'],
+  ['`', '‘'],
+  ["'", '’'],
   ['!`', '¡'],
   ['?`', '¿'],
 ])

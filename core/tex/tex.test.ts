@@ -1,6 +1,12 @@
 import { describe, expect, test } from 'vitest'
 import { detexify } from './display.ts'
-import { balanceBraces, escapePrices, texify } from './tex.ts'
+import { balanceBraces, escapePrices, plainAsTex, texify } from './tex.ts'
+
+test('a finished reference is TeX that prints it', () => {
+  expect(plainAsTex('R&D for $5 {a_b} ~x^2 “Größe” 100% C#, \\o')).toBe(
+    "R\\&D for \\$5 \\{a\\_b\\} \\textasciitilde{}x\\textasciicircum{}2 ``Gr{\\\"o}{\\ss}e'' 100\\% C\\#, \\textbackslash{}o",
+  )
+})
 
 describe('texify', () => {
   test.each([

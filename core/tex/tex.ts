@@ -24,6 +24,18 @@ export function texify(text: string): string {
   })
 }
 
+const TEX_OF_SIGN: Record<string, string> = {
+  '\\': '\\textbackslash{}',
+  '^': '\\textasciicircum{}',
+  '~': '\\textasciitilde{}',
+  '{': '\\{',
+  '}': '\\}',
+  $: '\\$',
+}
+
+/** A text in which nothing is TeX, such as a finished reference, as TeX that prints it. */
+export const plainAsTex = (text: string): string => texify(text.replace(/[\\^~{}$]/g, sign => TEX_OF_SIGN[sign]!))
+
 /** Signs need no `$` of their own there, but a blank before a letter. */
 const texifyMaths = (maths: string): string =>
   maths.replace(/[\u0080-\uffff](?=([A-Za-z]?))/g, (character, letter: string) => {
@@ -156,6 +168,10 @@ const isLetter = (code: number): boolean => (code >= 0x61 && code <= 0x7a) || (c
 export function unescapeTexReserved(text: string): string {
   return text.includes('\\') ? text.replace(/\\([&%#_$])/g, '$1') : text
 }
+
+/** An address as it works, however TeX has it: `http://x/a\_b` or `\url{http://x/a_b}`. */
+export const addressOf = (text: string): string =>
+  unescapeTexReserved(text.replace(/^\s*\\(?:url|path|nolinkurl)\s*\{([^]*)\}\s*$/, '$1'))
 
 /** Writes braces that have no partner as commands, so that the text can stand in a braced field. */
 export function balanceBraces(text: string): string {

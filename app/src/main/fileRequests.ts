@@ -2,7 +2,7 @@
 
 import { readFile } from 'node:fs/promises'
 import type { Bytes } from '#core/shared/contract.ts'
-import { unescapeTexReserved } from '#core/tex/tex.ts'
+import { addressOf } from '#core/tex/tex.ts'
 import { messageOf } from '#core/shared/messageOf.ts'
 import type { DesktopWindow } from '../desktop/desktop.ts'
 import { afterChange } from './changes.ts'
@@ -110,7 +110,7 @@ async function openExternalTarget(
   try {
     const text = target.trim()
     if (kind === 'url') {
-      const address = unescapeTexReserved(text) // other programs write `\_` into links
+      const address = addressOf(text)
       const link = /^10\.\d{4,9}\//.test(address) ? DOI_RESOLVER + address : address
       // Many older DOIs end in “#”, which a browser would keep from the resolver.
       const url = link.startsWith(DOI_RESOLVER) ? link.replaceAll('#', '%23') : link

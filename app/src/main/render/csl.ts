@@ -3,7 +3,7 @@
 
 import { createRequire } from 'node:module'
 import { withoutResolver } from '#core/model/doi.ts'
-import { rewriteAroundMaths, unescapeTexReserved } from '#core/tex/tex.ts'
+import { addressOf, rewriteAroundMaths } from '#core/tex/tex.ts'
 
 export type Format = 'text' | 'html'
 
@@ -161,7 +161,7 @@ function typesetName(name: CslName): CslName {
 }
 
 /** An apostrophe would become a curly one, which leads elsewhere. */
-const address = (text: string): string => unescapeTexReserved(text).replaceAll("'", '%27')
+const address = (text: string): string => addressOf(text).replaceAll("'", '%27')
 
 const TEXTS = [
   'title',

@@ -10,7 +10,7 @@ import type { FileRef } from '#core/shared/contract.ts'
 import { encodeTmrlFile, relativePathOf, TMRL_FILE_RE, tmrlFileKey } from '#core/bibtex/attachment.ts'
 import type { TmrlFilePlist } from '#core/bibtex/attachment.ts'
 import { detexify } from '#core/tex/display.ts'
-import { unescapeTexReserved } from '#core/tex/tex.ts'
+import { addressOf } from '#core/tex/tex.ts'
 import { bookmarkOf } from '../disk/bookmarks.ts'
 import { changeLinkedFiles, linkedFiles } from './linkedFiles.ts'
 
@@ -63,7 +63,7 @@ export function attachedFilePath(
 
 /** The name of a file, the whole address of a link: its last part alone may be `_28` or `&y=2`. */
 export function displayNameForUrl(kind: FileRef['kind'], url: string): string {
-  if (kind === 'url') return unescapeTexReserved(url)
+  if (kind === 'url') return addressOf(url)
   return shownPath(url).split(/[/\\]/).findLast(Boolean) ?? url
 }
 

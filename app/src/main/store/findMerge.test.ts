@@ -58,6 +58,7 @@ test.each([
   ['u', 'ue', 'M{\\"u}ller, {\\em u}', 'M{\\"u}ller, {\\em ue}'],
   ['s', 'z', 'Stra{\\ss}e', 'ztra{\\ss}e'],
   ['don’t', 'do', "I don't", 'I do'],
+  ["`so'", 'so', "``or `so' ''", "``or so ''"],
   ['1--2', '3', '1--2, 1–2', '3, 3'],
   ['±', '+', '1 $\\pm$ 2', '1 + 2'],
   ['\u00ad', '', 'well-known', 'well-known'],
@@ -114,7 +115,7 @@ test('searches the chosen entries and field, macros included; Crossref only when
   expect(found({ groupId: 'g#0#0' })).toEqual([])
 })
 
-test('patterns see what is shown; with a brace or a backslash in them, what is stored', () => {
+test('patterns see what is shown; with a brace, a backslash or two hyphens in them, what is stored', () => {
   const state = open(String.raw`@misc{a, title = {The {\"O}rsted\n  \emph{B}ook}}`.replace('\\n', '\n'))
   const replaced = (find: string, replace: string) => {
     const { matches } = search(state, { find, replace, regex: true, apply: true })
@@ -123,6 +124,9 @@ test('patterns see what is shown; with a brace or a backslash in them, what is s
   expect(replaced('^The (\\S+) (.*)$', '$2: $1')).toEqual(['The Örsted Book', 'Book: Örsted'])
   expect(replaced('(B)ook', '\\emph{$1}ook')).toEqual(['Book: Örsted', '\\emph{B}ook: Örsted'])
   expect(replaced('\\\\emph\\{(.)\\}', '$1')).toEqual(['\\emph{B}ook: Örsted', 'Book: Örsted'])
+  const ranges = open('@misc{a, pages = {10--20}}')
+  search(ranges, { find: String.raw`(\d+)--(\d+)`, replace: '$2--$1', regex: true, apply: true })
+  expect(ranges.library.items[0]!.stringValueOfField('pages')).toBe('20--10')
 })
 
 test.each([

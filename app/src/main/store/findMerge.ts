@@ -35,14 +35,17 @@ export function findReplace(state: DocumentState, search: Search): FindReplaceRe
   const nothing: FindReplaceResult = { matches: [], fields: 0, total: 0, applied: false, dirty: state.dirty }
   if (!find) return nothing
   if (apply) snapshot(state)
-  const texts = searchedTexts(state, search)
-  let hits: Hit[]
+  let found: Found
   try {
     const pattern = patternOf(search)
-    hits = regex ? inTime(state, () => hitsIn(texts, pattern, search)) : hitsIn(texts, pattern, search)
+    const texts = searchedTexts(state, search)
+    // Only the pattern may take too long, and not the reading of the texts.
+    const read = regex ? [...texts] : texts
+    found = regex ? inTime(state, () => findIn(read, pattern, search)) : findIn(read, pattern, search)
   } catch (failure) {
     return { ...nothing, error: (failure as Error).message }
   }
+  const { hits, fields, total } = found
   if (apply) {
     for (const { item, field, stored, text, changes } of hits) {
       const changed = asStored(search) ? replaceAt(text, changes) : replaceShown(field, text, changes)
@@ -54,12 +57,11 @@ export function findReplace(state: DocumentState, search: Search): FindReplaceRe
     const { id: itemId, citeKey } = item
     return { itemId, citeKey, field, before, after: replaceAt(before, changes), count: changes.length }
   })
-  const total = hits.reduce((sum, { changes }) => sum + changes.length, 0)
-  return { matches, fields: hits.length, total, applied: apply, dirty: state.dirty }
+  return { matches, fields, total, applied: apply, dirty: state.dirty }
 }
 
-/** Whether what is sought can only stand in TeX: it has braces or a backslash. */
-const asStored = ({ find, regex }: Search): boolean => (regex ? /\\[\\{}]/ : /[\\{}]/).test(find)
+/** Whether what is sought can only stand in TeX: it has braces or a backslash, or a pattern has the dash of `10--20`. */
+const asStored = ({ find, regex }: Search): boolean => (regex ? /\\[\\{}]|--/ : /[\\{}]/).test(find)
 
 interface SearchedText {
   item: BibItem
@@ -77,21 +79,19 @@ interface Hit extends SearchedText {
   changes: Change[]
 }
 
-function searchedTexts(state: DocumentState, search: Search): SearchedText[] {
+function* searchedTexts(state: DocumentState, search: Search): Generator<SearchedText> {
   const { field, groupId, itemIds } = search
   const chosen = itemIds && new Set(itemIds)
   const isStored = asStored(search)
-  const texts: SearchedText[] = []
   for (const item of membersOf(state, groupId)) {
     if (chosen && !chosen.has(item.id)) continue
     for (const name of field ? [field] : item.fieldNames().filter(isText)) {
       const stored = isEncodedField(name) ? '' : item.stringValueOfField(name)
       if (!stored) continue
       const text = otherForm(name) ? decodeReadable(stored) : stored
-      texts.push({ item, field: name, stored, text, before: isStored ? text : readShown(name, text) })
+      yield { item, field: name, stored, text, before: isStored ? text : readShown(name, text) }
     }
   }
-  return texts
 }
 
 /** A Crossref is a cite key: another text in it would lead to another entry, or to none. */
@@ -100,26 +100,39 @@ const isText = (name: string): boolean => fieldKey(name) !== 'crossref'
 /** Stand around what is put in, so that it is known from what was there. They are no characters. */
 const [START, END] = ['\uFFFE', '\uFFFF']
 
-function hitsIn(texts: readonly SearchedText[], pattern: RegExp, { replace, regex }: Search): Hit[] {
-  const marked = START + replace + END
-  return texts.flatMap(text => {
-    if (!regex) {
-      // What was typed for a text is put in as it is, dollar signs included.
-      const changes = Array.from(text.before.matchAll(pattern), ({ 0: old, index: from }) => {
-        return { from, to: from + old.length, text: replace }
-      })
-      return changes.length ? { ...text, changes } : []
-    }
-    const found = text.before.match(pattern)
-    if (!found) return []
-    const pieces = text.before.replace(pattern, marked).split(/[\uFFFE\uFFFF]/)
-    let to = 0
-    const changes = found.map((old, i) => {
-      const from = to + pieces[2 * i]!.length
-      to = from + old.length
-      return { from, to, text: pieces[2 * i + 1]! }
+interface Found {
+  /** All that will change, or the first ones that a preview lists. */
+  hits: Hit[]
+  /** How many fields hold what is sought, and how often. */
+  fields: number
+  total: number
+}
+
+function findIn(texts: Iterable<SearchedText>, pattern: RegExp, search: Search): Found {
+  const found: Found = { hits: [], fields: 0, total: 0 }
+  for (const text of texts) {
+    const occurrences = text.before.match(pattern)
+    if (!occurrences) continue
+    found.fields++
+    found.total += occurrences.length
+    if (search.apply || found.hits.length < LISTED)
+      found.hits.push({ ...text, changes: changesIn(text.before, pattern, occurrences, search) })
+  }
+  return found
+}
+
+function changesIn(text: string, pattern: RegExp, occurrences: string[], { replace, regex }: Search): Change[] {
+  // What was typed for a text is put in as it is, dollar signs included.
+  if (!regex)
+    return Array.from(text.matchAll(pattern), ({ 0: old, index: from }) => {
+      return { from, to: from + old.length, text: replace }
     })
-    return { ...text, changes }
+  let to = 0
+  const pieces = text.replace(pattern, START + replace + END).split(/[\uFFFE\uFFFF]/)
+  return occurrences.map((old, i) => {
+    const from = to + pieces[2 * i]!.length
+    to = from + old.length
+    return { from, to, text: pieces[2 * i + 1]! }
   })
 }
 
@@ -157,6 +170,7 @@ function patternOfText(text: string): string {
   return text.normalize('NFC').replace(/---?|``|''|[!?]`|\s+|./gsu, sign => {
     if (/\s/.test(sign)) return text.trim() ? String.raw`\s+` : RegExp.escape(sign)
     if (/['’]/.test(sign)) return "['’]"
+    if (/^[`‘]$/.test(sign)) return '[`‘]'
     const saved = asReopened(sign)
     // Typography that TeX writes in plain characters is not sought: a soft hyphen would find every hyphen.
     const forms = [sign, sign.normalize('NFD'), toDisplay(sign), ...(saved.startsWith('$') ? [saved] : [])]

@@ -67,15 +67,15 @@ export function replaceAt(text: string, changes: readonly Change[]): string {
 
 /** The changes of the source that give those of what was read from it. */
 function changesBefore(source: string, parts: ReadPart[], shown: string, changes: readonly Change[]): Change[] {
-  const { starts, ends, silent } = placesIn(source, parts)
+  const { startOf, endOf, silent } = placesIn(source, parts)
   let passed = 0
-  return ofWholeCommands(shown, starts, changes).map(({ from, to, text }) => {
+  return ofWholeCommands(shown, startOf, changes).map(({ from, to, text }) => {
     if (from === to) {
-      const place = to === shown.length ? source.length : to && ends[to - 1]!
+      const place = to === shown.length ? source.length : to && endOf(to - 1)
       return { from: place, to: place, text }
     }
-    const start = starts[from]!
-    let end = ends[to - 1]!
+    const start = startOf(from)
+    let end = endOf(to - 1)
     let between = ''
     for (; passed < silent.length && silent[passed]!.to <= end; passed++) {
       const part = silent[passed]!
@@ -85,7 +85,7 @@ function changesBefore(source: string, parts: ReadPart[], shown: string, changes
     for (; stray.endsWith('{') && source[end] === '}'; end++) stray = stray.replace(LAST_GROUP, '')
     // The letters of a command that isn't shown would go on.
     const glued =
-      starts[from - 1] !== start - 1 &&
+      !(from > 0 && startOf(from - 1) === start - 1) &&
       followsCommand(source, start) &&
       /^[a-zA-Z]/.test(text + stray || source.slice(end))
     return { from: start, to: end, text: (glued ? '{}' : '') + text + stray }
@@ -93,8 +93,8 @@ function changesBefore(source: string, parts: ReadPart[], shown: string, changes
 }
 
 /** Where only some of the characters change that are read from one command, as from `\LaTeX`, the others are written out. */
-function ofWholeCommands(shown: string, starts: readonly number[], changes: readonly Change[]): Change[] {
-  const isWithin = (place: number) => place > 0 && place < shown.length && starts[place] === starts[place - 1]
+function ofWholeCommands(shown: string, startOf: (place: number) => number, changes: readonly Change[]): Change[] {
+  const isWithin = (place: number) => place > 0 && place < shown.length && startOf(place) === startOf(place - 1)
   const result: Change[] = []
   for (const { from, to, text } of changes) {
     let [start, end] = [from, to]
@@ -124,29 +124,47 @@ function withoutGroups(tex: string): string {
   return /[{}]/.test(stray) ? stray : ''
 }
 
-/** Where that begins and ends which each character is read from, and what nothing is read from. */
+/** What is read from a stretch of the source: all of it from each character, or each character from its own. */
+interface Stretch extends ReadPart {
+  /** Where it begins in what is read. */
+  at: number
+  isCopied: boolean
+}
+
+/** Where that begins and ends which a character is read from, and what nothing is read from. */
 function placesIn(source: string, parts: readonly ReadPart[]) {
-  const starts: number[] = []
-  const ends: number[] = []
+  const stretches: Stretch[] = []
   const silent: ReadPart[] = []
-  let position = 0
-  const copyTo = (end: number) => {
-    for (; position < end; position++) {
-      starts.push(position)
-      ends.push(position + 1)
-    }
-  }
-  for (const part of parts.flatMap(whole => smallerParts(source, whole))) {
-    copyTo(part.from)
-    for (let i = 0; i < part.text.length; i++) {
-      starts.push(part.from)
-      ends.push(part.to)
-    }
-    if (!part.text) silent.push(part)
+  let [position, at] = [0, 0]
+  const add = (part: ReadPart, isCopied: boolean) => {
+    if (part.text) stretches.push({ ...part, at, isCopied })
+    at += part.text.length
     position = part.to
   }
+  const copyTo = (to: number) => add({ from: position, to, text: source.slice(position, to) }, true)
+  for (const part of parts.flatMap(whole => smallerParts(source, whole))) {
+    copyTo(part.from)
+    if (!part.text) silent.push(part)
+    add(part, false)
+  }
   copyTo(source.length)
-  return { starts, ends, silent }
+
+  /** Changes come in their order: the stretch is the last one or one of the next, or just before. */
+  let last = 0
+  const stretchAt = (place: number): Stretch => {
+    while (last > 0 && stretches[last]!.at > place) last--
+    while (last + 1 < stretches.length && stretches[last + 1]!.at <= place) last++
+    return stretches[last]!
+  }
+  const startOf = (place: number): number => {
+    const { from, at, isCopied } = stretchAt(place)
+    return isCopied ? from + place - at : from
+  }
+  const endOf = (place: number): number => {
+    const { from, to, at, isCopied } = stretchAt(place)
+    return isCopied ? from + place - at + 1 : to
+  }
+  return { startOf, endOf, silent }
 }
 
 /** Maths stays as it is, and of `\url{a\_b}` the address stands in it but for its escapes. */

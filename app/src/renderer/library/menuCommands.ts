@@ -3,6 +3,7 @@
 
 import { opensDialog, type DialogCommand, type MenuCommand } from '#core/shared/commands.ts'
 import { messageOf } from '#core/shared/messageOf.ts'
+import { plainAsTex } from '#core/tex/tex.ts'
 import { withClipboard, type Tomarel } from '../../bridge/bridge.ts'
 import { formatCiteCommand } from './citeCommand.ts'
 import { changing } from '../state/changing.ts'
@@ -116,7 +117,7 @@ const DEEDS: Record<Exclude<MenuCommand, DialogCommand>, Deed> = {
     const keyOf = new Map(rows.map(row => [row.id, row.citeKey]))
     const lines: string[] = []
     for (const id of selectedIds)
-      lines.push(`\\bibitem{${keyOf.get(id) ?? id}} ${await citationText(context, id)}`.trim())
+      lines.push(`\\bibitem{${keyOf.get(id) ?? id}} ${plainAsTex(await citationText(context, id))}`.trim())
     await copy(lines.join('\n'))
   },
   newWithCrossref: ({ state }) => {
