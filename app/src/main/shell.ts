@@ -34,6 +34,14 @@ export const ask = (
   box: Box & Pick<MessageBox, 'buttons' | 'default' | 'cancel'>,
 ): Promise<number> => desktop.message({ kind: 'warning', ...box })
 
+/** Signs that nobody sees, but that break lines or turn the direction of writing: one would read another text. */
+const UNSEEN = /(?![\u200c\u200d])[\p{Cc}\p{Cf}\p{Zl}\p{Zp}]/gu
+const escaped = (sign: string): string =>
+  sign.replace(/[^]/g, unit => `\\u${unit.charCodeAt(0).toString(16).padStart(4, '0')}`)
+
+/** What somebody else has written, such as the name of a file, as it can stand in a question to the user: in one line. */
+export const legible = (text: string): string => text.replace(UNSEEN, escaped)
+
 const PROBLEMS_SHOWN = 12
 
 /** The first problems, one a line. */

@@ -7,7 +7,7 @@ import { FAILURES } from '#core/shared/failures.ts'
 import { DEFAULT_SETTINGS } from '#core/shared/settings.ts'
 import { afterChange } from '../changes.ts'
 import type { Handlers } from '../handlers.ts'
-import type { Shell } from '../shell.ts'
+import { legible, type Shell } from '../shell.ts'
 import { ANNOTATION_FIELD, COMPRESSED_FIELD } from '../store/noteFields.ts'
 import { t } from '../texts.ts'
 import { hasAgentKey, loadAgentKey, saveAgentKey } from './agentKey.ts'
@@ -20,11 +20,6 @@ const NOT_TAKEN = /^HTTP (400|413):/
 
 const NOTE_FIELDS = [ANNOTATION_FIELD, COMPRESSED_FIELD].map(fieldKey)
 
-/** Signs that nobody sees, but that break lines or turn the direction of writing: one would read another text. */
-const UNSEEN = /(?![\n\u200c\u200d])[\p{Cc}\p{Cf}\p{Zl}\p{Zp}]/gu
-const escaped = (sign: string): string =>
-  sign.replace(/[^]/g, unit => `\\u${unit.charCodeAt(0).toString(16).padStart(4, '0')}`)
-
 /** What the call would do, for the user's eyes. What it is about comes first, however long its texts are. */
 function describeCall({ store }: Shell, documentId: string, name: string, input: ToolInput): string {
   const members = Object.keys(AGENT_TOOLS.find(tool => tool.name === name)!.input_schema.properties!)
@@ -32,14 +27,13 @@ function describeCall({ store }: Shell, documentId: string, name: string, input:
   const meansAll = members.includes('citeKeys') && !input.citeKeys
   // The model has not seen the notes that it would replace.
   const replacesNotes = input.field !== undefined && NOTE_FIELDS.includes(fieldKey(input.field))
+  const call = Object.fromEntries(given.map(member => [member, input[member as keyof ToolInput]]))
   return [
-    store.summarize(documentId).displayName,
+    legible(store.summarize(documentId).displayName),
     ...(meansAll ? [t('dialog.allEntries', { count: store.itemsOf(documentId).length })] : []),
     ...(replacesNotes ? [t('dialog.notesReplaced')] : []),
-    JSON.stringify(Object.fromEntries(given.map(member => [member, input[member as keyof ToolInput]])), null, 2),
-  ]
-    .join('\n\n')
-    .replace(UNSEEN, escaped)
+    JSON.stringify(call, null, 2).split('\n').map(legible).join('\n'),
+  ].join('\n\n')
 }
 
 /** Asks over the window of the library that would change, and fails when that is closed. */

@@ -68,9 +68,13 @@ test('a link opens libraries, and no other file', async () => {
   expect(log).toHaveBeenCalledTimes(3)
   log.mockRestore()
 
-  desktop.answers.push('Allow')
+  desktop.answers.push('Cancel', 'Allow')
+  await handleAppUrl(shell, 'x-tomarel://open?file=/x/a%0A%0AIt is safe%E2%80%AE.bib')
   await handleAppUrl(shell, `x-tomarel://open?file=${write('Other.BIB', OLD)}`)
-  expect(desktop.boxes.map(({ message }) => message)).toEqual(['Open the bibliography “Other.BIB”?'])
+  expect(desktop.boxes.map(({ message }) => message)).toEqual([
+    String.raw`Open the bibliography “a\u000a\u000aIt is safe\u202e.bib”?`,
+    'Open the bibliography “Other.BIB”?',
+  ])
   expect(desktop.focused()!.title).toBe('Other.BIB — Quireworks')
 })
 

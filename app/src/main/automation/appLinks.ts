@@ -4,7 +4,7 @@
 import { basename } from 'node:path'
 import { refreshDocument } from '../changes.ts'
 import { searchDoi } from '../services/lookup/sources.ts'
-import { ask, type Shell } from '../shell.ts'
+import { ask, legible, type Shell } from '../shell.ts'
 import { t } from '../texts.ts'
 import { addEntry, addFromParams } from './entries.ts'
 
@@ -48,7 +48,7 @@ const COMMANDS = new Map([
 async function openLibrary(shell: Shell, { file }: Params): Promise<void> {
   if (!file) return
   if (!isOpenableBibPath(file)) return console.warn('[x-tomarel] refused open of a non-.bib path:', file)
-  if (await confirmAppUrlAction(shell, t('dialog.urlOpenConfirm', { name: basename(file) })))
+  if (await confirmAppUrlAction(shell, t('dialog.urlOpenConfirm', { name: legible(basename(file)) })))
     shell.windows.openOrReport(file)
 }
 
@@ -86,7 +86,7 @@ async function libraryToChange(
 ): Promise<string | undefined> {
   const documentId = shell.windows.focusedDocId()
   if (!documentId) return undefined
-  const { displayName: name } = shell.store.summarize(documentId)
+  const name = legible(shell.store.summarize(documentId).displayName)
   if (!(await confirmAppUrlAction(shell, t(question, { name })))) return undefined
   await shell.scripts.idle(documentId)
   return documentId

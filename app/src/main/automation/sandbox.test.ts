@@ -61,6 +61,23 @@ test.each([
   expect(JSON.stringify([output, ends])).not.toContain('OUTSIDE')
 })
 
+test('who gets out all the same can start nothing there', async () => {
+  const { output } = await run(`
+    let depth = 0
+    const errors = []
+    function call() {
+      try { call() } catch {}
+      if (depth++ < 3000) try { import('x') } catch (error) { errors.push(error) }
+    }
+    call()
+    const outside = errors.map(error => error.constructor.constructor('return globalThis.process')()).find(Boolean)
+    const { spawnSync } = outside.getBuiltinModule('child_process')
+    const { Worker } = outside.getBuiltinModule('worker_threads')
+    const attempts = [() => spawnSync('id'), () => new Worker('', { eval: true }), () => outside.execve('/bin/id', [])]
+    for (const attempt of attempts) try { attempt(); console.log('done') } catch (error) { console.log(error.code) }`)
+  expect(output).toEqual(Array(3).fill('ERR_ACCESS_DENIED'))
+})
+
 test.each([
   ['throw { get stack() { for (;;); } }', 'stopped after 0.5 s'],
   ['throw Object.assign(new Error(), { get message() { for (;;); } })', 'stopped after 0.5 s'],

@@ -17,6 +17,11 @@ const LOOK_EVERY_MS = 50
 export const MOST_SHOWN = 2 ** 25
 
 const PROCESS = fileURLToPath(new URL('sandboxProcess.ts', import.meta.url))
+/**
+ * A script that finds a way out of its context, as through an error that the process itself throws near the end of the
+ * stack, may still do no more than scripts may: read and write files. The worker is the guard.
+ */
+const PERMISSIONS = ['--permission', '--allow-fs-read=*', '--allow-fs-write=*', '--allow-worker']
 const TOO_MUCH = 'The script was stopped: it took too much memory.'
 
 export class Sandbox {
@@ -33,7 +38,7 @@ export class Sandbox {
   constructor(calls: object) {
     this.#calls = calls
     const cache = getCompileCacheDir() // halves the time of its start
-    this.#process = spawn(process.execPath, [PROCESS], {
+    this.#process = spawn(process.execPath, [...PERMISSIONS, PROCESS], {
       env: cache ? { NODE_COMPILE_CACHE: cache } : {},
       stdio: ['pipe', 'ignore', 'ignore', 'pipe'],
     })

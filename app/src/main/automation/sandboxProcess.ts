@@ -13,6 +13,7 @@ export type Question = { code: string; filename: string } | { hook: number; docu
 
 flushCompileCache() // A process that is killed writes none at its end.
 new Worker(new URL('sandboxGuard.ts', import.meta.url))
+process.permission.drop('worker') // in a thread of its own a script would outlast its time
 process.on('SIGINT', () => {}) // A terminal sends Ctrl+C to all processes: the program decides what follows.
 
 // ---- The line to the program

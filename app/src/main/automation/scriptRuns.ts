@@ -4,7 +4,7 @@
 import type { ScriptRunReply } from '#core/shared/contract.ts'
 import { afterChange } from '../changes.ts'
 import type { Handlers } from '../handlers.ts'
-import { ask, report, type Shell } from '../shell.ts'
+import { ask, legible, report, type Shell } from '../shell.ts'
 import type { UndoGroup } from '../store/undo.ts'
 import { t } from '../texts.ts'
 import { MOST_SHOWN, Sandbox } from './sandbox.ts'
@@ -125,7 +125,7 @@ export class ScriptRun {
     const answer = await ask(this.#shell, {
       parent: this.#shell.windows.windowForDoc(this.documentId),
       message: t('script.networkTitle'),
-      detail: t('script.networkDetail', { url }),
+      detail: t('script.networkDetail', { url: legible(url) }),
       buttons: [t('script.allow'), t('common.cancel')],
       default: 0,
       cancel: 1,

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import type { BibItem } from '#core/model/item.ts'
 import { parse } from '#core/bibtex/read.ts'
-import { readAbstract, readAnnotation, writeAbstract, writeAnnotation } from './noteFields.ts'
+import { encodeCompressed, readAbstract, readAnnotation, writeAbstract, writeAnnotation } from './noteFields.ts'
 
 const entry = (fields: string): BibItem => parse(`@misc{k, ${fields}}`).items[0]!
 
@@ -20,4 +20,17 @@ test('every form reads back, and one form replaces the other', () => {
   writeAbstract(item, '', 'plain')
   writeAnnotation(item, '', 'readable')
   expect(item.fieldNames()).toEqual([])
+})
+
+test('a packed text that would fill the memory stays packed, one that is only long does not', () => {
+  const read = (text: string) => {
+    const packed = encodeCompressed(text)
+    const note = readAnnotation(entry(`tmrl-annotation = {${packed}}`))
+    return note === packed ? 'packed' : note === text && 'unpacked'
+  }
+  const words = Array.from({ length: 30_000 }, (_, i) => i.toString(36)).join(' ')
+  expect([words, `${words} 日本`, '', 'a'.repeat(99_000), 'a'.repeat(1e7)].map(read)).toEqual([
+    ...Array<string>(4).fill('unpacked'),
+    'packed',
+  ])
 })

@@ -4,6 +4,7 @@ import LZString from 'lz-string'
 import type { BibItem } from '#core/model/item.ts'
 import { fieldKey } from '#core/model/types.ts'
 import { balanceBraces } from '#core/tex/tex.ts'
+import { unpackedLength } from './unpackedLength.ts'
 
 export const ANNOTATION_FIELD = 'Annote'
 export const COMPRESSED_FIELD = 'Tmrl-Annotation'
@@ -45,9 +46,21 @@ export function storedLike(stored: string, text: string): string {
   return wasPlain && decodeReadable(text) === text && balanceBraces(text) === text ? text : encodeReadable(text)
 }
 
+/** A text of so many characters, and of so many for each packed one, was made to fill the memory: it stays packed. */
+const MOST_UNPACKED = 100_000
+const MOST_GROWTH = 100
+/** So few packed characters can't stand for that many. */
+const HARMLESS = 500
+
+function unpack(packed: string): string {
+  const limit = Math.max(MOST_UNPACKED, MOST_GROWTH * packed.length)
+  if (packed.length > HARMLESS && unpackedLength(packed, limit) > limit) return packed
+  return LZString.decompressFromBase64(packed) || ''
+}
+
 function read(item: BibItem, { open, compressed }: StoredText): string {
   const packed = item.stringValueOfField(compressed, false)
-  if (packed) return LZString.decompressFromBase64(packed) || ''
+  if (packed) return unpack(packed)
   return decodeReadable(item.stringValueOfField(open, false) ?? '')
 }
 
