@@ -151,7 +151,7 @@ test('hits of every source are imported one after the other, and each is one ste
     'author = {Roe, Ada and {Board of Whales and Seals}}',
     'title = {Of Whales \\& Men}',
     'title = {Open x Seas}',
-    'title = {How Phoca vitulina sleeps.}',
+    'title = {How Phoca vitulina sleeps}',
     'pmid = {0123}',
     'isbn = {014x}',
   ])

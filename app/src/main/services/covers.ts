@@ -6,10 +6,11 @@ import { basename, dirname, join } from 'node:path'
 import type { CoverProposal } from '#core/shared/contract.ts'
 import { messageOf } from '#core/shared/messageOf.ts'
 import { child, type XmlNode } from '#core/shared/xml.ts'
+import { collapseWhitespace } from '#core/tex/whitespace.ts'
 import { freePath } from '../disk/freePath.ts'
 import { replaceFile } from '../disk/replaceFile.ts'
 import type { JournalRef } from '../store/listing.ts'
-import { inOneLine, readJson, textAt } from './lookup/hits.ts'
+import { readJson, textAt } from './lookup/hits.ts'
 import { download, fetchWithTimeout, readText } from './net.ts'
 
 interface CoverHit {
@@ -45,7 +46,7 @@ const asciiName = (name: string): string =>
 
 /** Names in other scripts have nothing but themselves to tell them apart. */
 function normalizeName(name: string): string {
-  const written = inOneLine(name.normalize('NFC')).toLowerCase()
+  const written = collapseWhitespace(name.normalize('NFC')).toLowerCase()
   return /(?!\p{Script=Latin})\p{L}/u.test(written) ? written : asciiName(written) || written
 }
 

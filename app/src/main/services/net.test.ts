@@ -53,7 +53,7 @@ function standIn(answers: Record<string, string | number>): string[] {
     asked.push(url)
     const answer = answers[url] ?? 404
     if (typeof answer === 'number') return new Response(null, { status: answer, headers: { 'retry-after': '0' } })
-    const leadsOn = /^(https:|\/)/.test(answer)
+    const leadsOn = /^(https?:|\/)/.test(answer)
     return leadsOn ? new Response(null, { status: 302, headers: { location: answer } }) : new Response(answer)
   })
   return asked
@@ -62,7 +62,7 @@ function standIn(answers: Record<string, string | number>): string[] {
 test('a download follows its redirects, but never into the own network', async () => {
   const asked = standIn({
     'https://a.org/1': '/2',
-    'https://a.org/2': 'https://b.org/3',
+    'https://a.org/2': 'http://b.org/3',
     'https://b.org/3': '%PDF-1.7',
     'https://a.org/router': 'https://192.168.0.1/',
     'https://a.org/login': '<html>',

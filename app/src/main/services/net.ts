@@ -49,6 +49,9 @@ export function isPubliclyFetchable(address: string): boolean {
   return host.includes('.') && !BLOCKED_NAMES.includes(host) && !/\.(local|internal|localhost)$/.test(host)
 }
 
+/** Old addresses have the plain form of what is long since served safely. */
+export const overHttps = (address: string): string => address.replace(/^http:/i, 'https:')
+
 const remembered = new Set<string>()
 
 /** Pages may ask only for addresses that a look-up gave. */
@@ -90,8 +93,23 @@ function reasonOf(failure: unknown, host: string): string {
   return cause?.message || messageOf(failure)
 }
 
+interface Pace {
+  /** Between the starts of two requests. */
+  gapMs: number
+  /** So many may be under way. */
+  atOnce: number
+}
+
+/** What services allow: they refuse those who ask more at once, or sooner. */
+export const PACES = new Map<string, Pace>([
+  ['api.crossref.org', { gapMs: 350, atOnce: 3 }],
+  ['eutils.ncbi.nlm.nih.gov', { gapMs: 350, atOnce: 3 }],
+  // One in three seconds, counted from when a request gets there: the first takes longer.
+  ['export.arxiv.org', { gapMs: 3500, atOnce: 1 }],
+])
+
 /** Lets callers go one by one, in the order in which they came. */
-function paced(gapMs: number): () => Promise<void> {
+function paced({ gapMs }: Pick<Pace, 'gapMs'>): () => Promise<void> {
   let next = Promise.resolve()
   return () => {
     const turn = next
@@ -100,25 +118,36 @@ function paced(gapMs: number): () => Promise<void> {
   }
 }
 
-const throttle = paced(35)
+const throttle = paced({ gapMs: 35 })
 
-/** What this service allows: it refuses those who ask more at once, or sooner. */
-const CROSSREF = 'api.crossref.org'
-const crossrefSlot = paced(350)
-let crossrefPlaces = 3
-const waitingForPlace: (() => void)[] = []
+interface Queue {
+  slot: () => Promise<void>
+  places: number
+  waiting: (() => void)[]
+}
+
+/** By host, from the first request on. */
+const queues = new Map<string, Queue>()
+
+function queueFor(url: string): Queue | undefined {
+  const host = URL.parse(url)?.host ?? ''
+  const pace = PACES.get(host)
+  if (pace && !queues.has(host)) queues.set(host, { slot: paced(pace), places: pace.atOnce, waiting: [] })
+  return queues.get(host)
+}
 
 async function inTurn<T>(url: string, ask: () => Promise<T>): Promise<T> {
-  if (URL.parse(url)?.host !== CROSSREF) return ask()
-  if (crossrefPlaces) crossrefPlaces--
-  else await new Promise<void>(resolve => waitingForPlace.push(resolve))
+  const queue = queueFor(url)
+  if (!queue) return ask()
+  if (queue.places) queue.places--
+  else await new Promise<void>(resolve => queue.waiting.push(resolve))
   try {
-    await crossrefSlot()
+    await queue.slot()
     return await ask()
   } finally {
-    const next = waitingForPlace.shift()
+    const next = queue.waiting.shift()
     if (next) next()
-    else crossrefPlaces++
+    else queue.places++
   }
 }
 
@@ -198,7 +227,7 @@ export async function download(address: string, ms: number, userAgent = UA): Pro
         return { location: answer.status < 400 ? answer.headers.get('location') : null }
       })
       if (!location) return bytes
-      url = new URL(location, url).href
+      url = overHttps(new URL(location, url).href)
     }
   } catch {
     // The caller says what did not come.

@@ -39,7 +39,7 @@ test('links are found in whatever form they are written; only those of the entry
   ])
   expect(store.attachmentPath(documentId, ids[0], other)).toBeUndefined()
   expect(store.attachmentPath(documentId, ids[0], spaced)).toBeUndefined()
-  expect(store.itemAttachmentNames(documentId, ids[0])).toEqual(['my 50% paper.pdf'])
+  expect(store.filesOf(documentId, ids[0]).map(({ displayName }) => displayName)).toEqual(['My 50% Paper.pdf'])
   expect(store.findBrokenLinks(documentId)).toEqual([
     { itemId: ids[3], citeKey: 'k3', displayName: 'a b.pdf', path: '/gone/a b.pdf' },
   ])

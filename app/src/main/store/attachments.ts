@@ -91,11 +91,6 @@ export function attachmentPath(state: DocumentState, itemId: string, url: string
   return isOwn && existsSync(path) ? path : undefined
 }
 
-/** Lower-case names of the entry's files. */
-export function itemAttachmentNames(state: DocumentState, itemId: string): string[] {
-  return localFiles(state, itemId).map(({ displayName }) => displayName.toLowerCase())
-}
-
 export function findBrokenLinks(state: DocumentState): BrokenLink[] {
   return state.library.items.flatMap(({ id, citeKey }) =>
     localFiles(state, id)

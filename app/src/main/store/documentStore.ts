@@ -462,11 +462,6 @@ export class DocumentStore implements StoreContext {
     return itemFiles(itemOf(state, itemId), state.library, state.path)
   }
 
-  itemAttachmentNames(documentId: string, itemId: string): string[] {
-    const state = this.docs.get(documentId)
-    return state ? attachments.itemAttachmentNames(state, itemId) : []
-  }
-
   /** Absolute paths of the PDFs that the entry links. */
   itemPdfPaths(documentId: string, itemId: string): string[] {
     const state = this.requireDoc(documentId)

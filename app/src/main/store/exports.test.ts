@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import { parse } from '#core/bibtex/read.ts'
-import { entryText, exportText, renderExportTemplate } from './exports.ts'
+import { entryText, exportRis, exportText, renderExportTemplate } from './exports.ts'
+import { parseRis } from './importReaders.ts'
 import { createState } from './state.ts'
 
 const TEXT = `@string{things = {Things}} @string{jt = {Journal of } # things} @string{other = {O}}
@@ -16,7 +17,7 @@ test('RIS', () => {
   expect(exportText(state(), 'ris')).toBe(
     `TY  - JOUR
 AU  - Müller, H.
-AU  - Bosch and Co
+AU  - Bosch and Co,
 TI  - A, "b"
 T2  - Journal of Things
 SP  - 12
@@ -31,7 +32,7 @@ ER  -
 
 TY  - GEN
 AU  - Müller, H.
-AU  - Bosch and Co
+AU  - Bosch and Co,
 TI  - A, "b"
 T2  - Journal of Things
 SP  - e1234
@@ -44,6 +45,18 @@ ID  - b
 ER  - 
 `,
   )
+})
+
+test('what RIS has other names for comes back', () => {
+  const text = `@phdthesis{a, title={A}, school={S}} @techreport{b, title={B}, institution={I}, publisher={P}}
+    @book{c, title={C}, series={Row}, edition={2}, publisher={P}} @incollection{d, title={D}, booktitle={C}, series={Row}}`
+  const { library } = createState(parse(text), 'doc-1')
+  expect(parseRis(exportRis(library.items)).map(({ fields }) => Object.entries(fields).join(' '))).toEqual([
+    'Title,A School,S',
+    'Title,B Institution,I',
+    'Title,C Series,Row Edition,2 Publisher,P',
+    'Title,D Booktitle,C Series,Row',
+  ])
 })
 
 test('what the file wraps is one line, and addresses and formulas stay whole', () => {

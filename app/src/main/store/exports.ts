@@ -12,6 +12,8 @@ import { OTHERS, splitNameList } from '#core/names/person.ts'
 import { toDisplay } from '#core/tex/display.ts'
 import { formulasAsText } from '#core/tex/formulas.ts'
 import { otherForm, shownText, textOf } from './fields.ts'
+import { risName } from './foreignNames.ts'
+import { publisherField } from './importReaders.ts'
 import { compileTemplate } from '../render/panels.ts'
 import { serializeDocument } from './saving.ts'
 import { fileTier, type DocumentState } from './state.ts'
@@ -30,8 +32,8 @@ function venueOf(item: BibItem): string {
 }
 
 /** `others` stands for further people, who have no names: readers want to know of them, other programs don't. */
-const authorList = (item: BibItem, field = 'Author', others = ''): string[] =>
-  splitNameList(textOf(item, field))
+const authorList = (item: BibItem, others = ''): string[] =>
+  splitNameList(textOf(item, 'Author'))
     .map(name => (name === OTHERS ? others : toDisplay(name)))
     .filter(Boolean)
 
@@ -60,7 +62,7 @@ function templateEntry(item: BibItem): TemplateEntry {
     const value = otherForm(name) ? toDisplay(textOf(item, name)).trim() : shownText(item, name)
     if (value) fields[name] = value
   }
-  const authors = authorList(item, 'Author', 'et al.')
+  const authors = authorList(item, 'et al.')
   return {
     citeKey: item.citeKey,
     type: item.type,
@@ -139,19 +141,26 @@ function risPages(text: string): [string, string][] {
     : [['SP', pages]]
 }
 
+const risNames = (item: BibItem, field: string): string[] =>
+  splitNameList(textOf(item, field))
+    .filter(name => name !== OTHERS)
+    .map(risName)
+
 export function exportRis(items: readonly BibItem[]): string {
   const lines = items.flatMap(item => {
     const tags: [string, string][] = [
       ['TY', (Object.hasOwn(RIS_TYPE, item.type) && RIS_TYPE[item.type]) || 'GEN'],
-      ...authorList(item).map((name): [string, string] => ['AU', name]),
-      ...authorList(item, 'Editor').map((name): [string, string] => ['A2', name]),
+      ...risNames(item, 'Author').map((name): [string, string] => ['AU', name]),
+      ...risNames(item, 'Editor').map((name): [string, string] => ['A2', name]),
       ['TI', shownText(item, 'Title')],
       ['T2', venueOf(item)],
+      ['T3', shownText(item, 'Series')],
       ['PY', shownText(item, 'Year')],
       ['VL', shownText(item, 'Volume')],
       ['IS', shownText(item, 'Number')],
       ...risPages(pagesOf(item)),
-      ['PB', shownText(item, 'Publisher')],
+      ['ET', shownText(item, 'Edition')],
+      ['PB', either(item, publisherField(item.type), 'Publisher')],
       ['CY', shownText(item, 'Address')],
       ['SN', either(item, 'Isbn', 'Issn')],
       ['DO', shownText(item, 'Doi')],

@@ -5,16 +5,21 @@ test('RIS', () => {
   const text = `TI  - before any record
 TY  - JOUR
 TI  - Copied\u2028title
+that goes on
+TI - in a line that is none
 AU  - Doe, A.
 A1  - Food and Agriculture Organization
 T2  - Things
 PY  - 2019/05/01/
+Y1  - 27-30 June 2019
 SP  - 12
 EP  - 19
 KW  - x
-KW  - y
+y
+KW  - z
 DO  - https://doi.org/10.1002/(SICI)1%3C2
 AB  - first line
+
 second line
 ER  - 
 TY  - CHAP\r
@@ -27,14 +32,14 @@ TY  - NEW
     {
       entryType: 'article',
       fields: {
-        Title: 'Copied\u2028title',
+        Title: 'Copied\u2028title that goes on',
         Author: 'Doe, A. and {Food and Agriculture Organization}',
         Journal: 'Things',
         Year: '2019',
         Pages: '12--19',
-        Keywords: 'x, y',
+        Keywords: 'x, y, z',
         Doi: '10.1002/(SICI)1<2',
-        Abstract: 'first line',
+        Abstract: 'first line\n\nsecond line',
       },
     },
     { entryType: 'incollection', fields: { Booktitle: 'Book', Year: 'May 2019' } },
@@ -50,8 +55,10 @@ test('EndNote tagged: records end at blank lines too, empty ones are dropped', (
 %R doi: 10.1/x
 %@ 1234-567X
 %K a; b, c
+d
 
 %T Alone
+and long
 
 %0 Book
 `
@@ -64,10 +71,10 @@ test('EndNote tagged: records end at blank lines too, empty ones are dropped', (
         Pages: '12--19',
         Doi: '10.1/x',
         Issn: '1234-567X',
-        Keywords: 'a, b, c',
+        Keywords: 'a, b, c, d',
       },
     },
-    { entryType: 'misc', fields: { Title: 'Alone' } },
+    { entryType: 'misc', fields: { Title: 'Alone and long' } },
   ])
 })
 
@@ -80,9 +87,22 @@ test('EndNote XML: text in styles, leading zeros, entities; what is broken is re
   expect(parseEndnote(text)).toEqual([
     {
       entryType: 'book',
-      fields: { Author: 'Doe, A. and Roe, B.', Title: 'A & B', Booktitle: 'Series', Year: '2001', Isbn: '0123456789' },
+      fields: { Author: 'Doe, A. and Roe, B.', Title: 'A & B', Series: 'Series', Year: '2001', Isbn: '0123456789' },
     },
     { entryType: 'misc', fields: {} },
   ])
   expect(() => parseEndnote('<xml><records></xml>')).toThrow('line 1')
+})
+
+test('what stands where BibTeX looks for it depends on the type', () => {
+  const ris = (type: string) => {
+    const [record] = parseRis(`TY  - ${type}\nBT  - Book\nPB  - Who\nT3  - Row`)
+    return record!.fields
+  }
+  expect(ris('CHAP')).toEqual({ Booktitle: 'Book', Publisher: 'Who', Series: 'Row' })
+  expect(ris('BOOK')).toEqual({ Title: 'Book', Publisher: 'Who', Series: 'Row' })
+  expect(ris('THES')).toMatchObject({ School: 'Who' })
+  expect(ris('RPRT')).toMatchObject({ Institution: 'Who' })
+  expect(parseRis('TY  - BOOK\nTI  - Own\nBT  - Book')[0]!.fields).toEqual({ Title: 'Own' })
+  expect(parseEndnote('%0 Thesis\n%I Who')[0]!.fields).toEqual({ School: 'Who' })
 })

@@ -2,9 +2,10 @@
 // not known are passed over.
 
 import { plainDoi } from '#core/model/doi.ts'
+import { BOOKTITLE_DUP_TYPES } from '#core/model/item.ts'
 import { splitList } from '#core/model/lists.ts'
-import { splitNameList } from '#core/names/person.ts'
 import { ATTRIBUTE, child, listed, readXml, xmlText } from '#core/shared/xml.ts'
+import { joinNames } from './foreignNames.ts'
 
 export interface ImportRecord {
   entryType: string
@@ -21,45 +22,68 @@ const numberField = (text: string): string => (/^\d{4}-\d{3}[\dx]$/i.test(text) 
 /** The first range of pages, as BibTeX writes it. */
 const normPages = (text: string): string => text.replace(/(\d)\s*[-–—]\s*(\d)/, '$1--$2')
 
-/** As a BibTeX field has them. Braces keep the name of an organization whole that holds an "and" itself. */
-export const joinNames = (names: string[]): string =>
-  names.map(name => (splitNameList(name).length > 1 && !isList(name) ? `{${name}}` : name)).join(' and ')
+/** Addresses are not wrapped: what follows is another one, or something else. */
+const firstLine = (text: string): string => text.split('\n', 1)[0]!
 
-/** Some programs write `Doe, A. and Roe, B.` where one name belongs. */
-const isList = (names: string): boolean => splitNameList(names).every(name => name.includes(','))
-
-/** A record while its lines are read. */
-class Draft {
-  readonly type: string
-  readonly #fields: Record<string, string> = {}
-  readonly #lists: Record<string, string[]> = { Author: [], Editor: [], Keywords: [] }
-
-  constructor(type: string) {
-    this.type = type
-  }
-
-  set(field: string, value: string): void {
-    this.#fields[field] = value
-  }
-
-  add(field: 'Author' | 'Editor' | 'Keywords', ...values: string[]): void {
-    this.#lists[field]!.push(...values)
-  }
-
-  record(entryType: string): ImportRecord {
-    const fields = { ...this.#fields }
-    for (const [name, values] of Object.entries(this.#lists))
-      if (values.length) fields[name] = name === 'Keywords' ? values.join(', ') : joinNames(values)
-    return { entryType, fields }
-  }
+const PUBLISHER_FIELDS: Record<string, string> = {
+  phdthesis: 'School',
+  mastersthesis: 'School',
+  techreport: 'Institution',
 }
+
+/** Where BibTeX looks for whom other programs call the publisher. */
+export const publisherField = (entryType: string): string => PUBLISHER_FIELDS[entryType] ?? 'Publisher'
+
+/** What a work appeared in. A whole book can only be one of a series. */
+const containerFields = (entryType: string, container: string, series: string): Record<string, string> =>
+  entryType === 'book'
+    ? { Series: series || container }
+    : { [entryType === 'article' ? 'Journal' : 'Booktitle']: container, Series: series }
+
+/** With those fields that have a text, in one line each. Abstracts keep theirs. */
+function recordOf(entryType: string, fields: Record<string, string>): ImportRecord {
+  const given = Object.entries(fields).filter(([, text]) => text)
+  const inOneLine = given.map(([name, text]) => [name, name === 'Abstract' ? text : text.replace(/\s*\n\s*/g, ' ')])
+  return { entryType, fields: Object.fromEntries(inOneLine) as Record<string, string> }
+}
+
+// ---- Tagged lines
+
+type TaggedValue = [tag: string, value: string]
+
+/** Further lines continue a value. What the pattern finds without a tag is passed over, with the lines behind it. */
+function taggedValues(text: string, pattern: RegExp): TaggedValue[] {
+  const values: TaggedValue[] = []
+  for (const line of text.split(/\r?\n/)) {
+    const found = pattern.exec(line)
+    if (found) values.push([found[1] ?? '', found[2] ?? ''])
+    else if (values.length) values.at(-1)![1] += `\n${line.trim()}`
+  }
+  return values
+}
+
+/** Finds what a record has for some tags: everything in its order, or only the last. */
+function finderIn(record: TaggedValue[]) {
+  const all = (...tags: string[]) =>
+    record.flatMap(([tag, value]) => (tags.includes(tag) && value.trim() ? value.trim() : []))
+  return { all, last: (...tags: string[]) => all(...tags).at(-1) ?? '' }
+}
+
+/** Some programs write each keyword on a line of its own. */
+const joinKeywords = (values: string[]): string => splitList(values.join('\n').replaceAll('\n', ';')).join(', ')
 
 // ---- RIS
 
 const RIS_TYPES: Record<string, string> = {
   JOUR: 'article',
+  EJOUR: 'article',
+  MGZN: 'article',
+  NEWS: 'article',
   BOOK: 'book',
+  EBOOK: 'book',
+  EDBOOK: 'book',
   CHAP: 'incollection',
+  ECHAP: 'incollection',
   CPAPER: 'inproceedings',
   CONF: 'inproceedings',
   THES: 'phdthesis',
@@ -67,68 +91,46 @@ const RIS_TYPES: Record<string, string> = {
   UNPB: 'unpublished',
 }
 
-/** The tags that fill one field with the value as it is. */
-const RIS_FIELDS: Record<string, string> = {
-  TI: 'Title',
-  T1: 'Title',
-  VL: 'Volume',
-  IS: 'Number',
-  PB: 'Publisher',
-  CY: 'Address',
-  SN: 'Isbn',
-  UR: 'Url',
-  AB: 'Abstract',
-  N2: 'Abstract',
-}
-
-const RIS_TAGS: Record<string, (draft: Draft, value: string) => void> = {
-  ...Object.fromEntries(
-    Object.entries(RIS_FIELDS).map(([tag, field]) => [tag, (draft: Draft, value: string) => draft.set(field, value)]),
-  ),
-  ...Object.fromEntries(['AU', 'A1'].map(tag => [tag, (draft: Draft, value: string) => draft.add('Author', value)])),
-  ...Object.fromEntries(['A2', 'ED'].map(tag => [tag, (draft: Draft, value: string) => draft.add('Editor', value)])),
-  ...Object.fromEntries(
-    ['T2', 'JO', 'JF'].map(tag => [
-      tag,
-      (draft: Draft, value: string) => draft.set(draft.type === 'JOUR' ? 'Journal' : 'Booktitle', value),
-    ]),
-  ),
-  ...Object.fromEntries(
-    ['PY', 'Y1'].map(tag => [
-      tag,
-      (draft: Draft, value: string) => draft.set('Year', /^\d{4}/.test(value) ? value.slice(0, 4) : value),
-    ]),
-  ),
-  KW: (draft, value) => draft.add('Keywords', value),
-  DO: (draft, value) => draft.set('Doi', plainDoi(value)),
-}
+/** A copied title may hold a line separator (U+2028), which "." doesn't match. */
+const RIS_LINE = /^([A-Z][A-Z0-9]) {2}- ?([^\r]*)$|^[A-Z][A-Z0-9] +-/
 
 export function parseRis(text: string): ImportRecord[] {
-  const records: ImportRecord[] = []
-  let draft: Draft | undefined
-  let pages: [first: string, last: string] = ['', '']
-  const end = () => {
-    if (!draft) return
-    const [first, last] = pages
-    if (first) draft.set('Pages', last ? `${first}--${last}` : first)
-    records.push(draft.record(typeIn(RIS_TYPES, draft.type)))
-    draft = undefined
-    pages = ['', '']
+  const records: TaggedValue[][] = []
+  let open: TaggedValue[] | undefined
+  for (const line of taggedValues(text, RIS_LINE)) {
+    if (line[0] === 'TY') records.push((open = []))
+    if (line[0] === 'ER') open = undefined
+    open?.push(line)
   }
-  for (const line of text.split(/\r?\n/)) {
-    // A copied title may hold a line separator (U+2028), which "." doesn't match.
-    const [, tag, rest = ''] = /^([A-Z][A-Z0-9]) {2}- ?([^\r]*)$/.exec(line) ?? []
-    if (!tag) continue
-    const value = rest.trim()
-    if (tag === 'TY' || tag === 'ER') end()
-    if (tag === 'TY') draft = new Draft(value.toUpperCase())
-    if (!draft || !value) continue
-    if (tag === 'SP') pages[0] = value
-    else if (tag === 'EP') pages[1] = value
-    else if (Object.hasOwn(RIS_TAGS, tag)) RIS_TAGS[tag]!(draft, value)
-  }
-  end()
-  return records
+  return records.map(risRecord)
+}
+
+function risRecord(record: TaggedValue[]): ImportRecord {
+  const { all, last } = finderIn(record)
+  const entryType = typeIn(RIS_TYPES, last('TY').toUpperCase())
+  const isPart = BOOKTITLE_DUP_TYPES.has(entryType)
+  const book = last('BT')
+  const [firstPage, lastPage] = [last('SP'), last('EP')]
+  const dates = all('PY', 'Y1')
+  return recordOf(entryType, {
+    Author: joinNames(all('AU', 'A1')),
+    Editor: joinNames(all('A2', 'ED')),
+    Title: last('TI', 'T1') || (isPart ? '' : book),
+    ...containerFields(entryType, (isPart && book) || last('T2', 'JO', 'JF'), last('T3')),
+    // Some only tell the days: `27-30 June 2016`
+    Year: dates.findLast(date => /^\d{4}/.test(date))?.slice(0, 4) ?? dates[0] ?? '',
+    Volume: last('VL'),
+    Number: last('IS'),
+    Pages: firstPage && lastPage ? `${firstPage}--${lastPage}` : firstPage,
+    Edition: last('ET'),
+    [publisherField(entryType)]: last('PB'),
+    Address: last('CY'),
+    Isbn: last('SN'),
+    Doi: plainDoi(firstLine(last('DO'))),
+    Url: firstLine(last('UR')),
+    Keywords: joinKeywords(all('KW')),
+    Abstract: last('AB', 'N2'),
+  })
 }
 
 // ---- EndNote
@@ -152,62 +154,44 @@ const bibType = (label: string): string => typeIn(ENDNOTE_TYPES, label.trim().to
 export const parseEndnote = (text: string): ImportRecord[] =>
   /^\s*(<\?xml|<xml\b)/i.test(text) ? parseEndnoteXml(text) : parseEndnoteTagged(text)
 
-const ENDNOTE_FIELDS: Record<string, string> = {
-  T: 'Title',
-  J: 'Journal',
-  B: 'Booktitle',
-  V: 'Volume',
-  N: 'Number',
-  I: 'Publisher',
-  C: 'Address',
-  X: 'Abstract',
-  U: 'Url',
-  Z: 'Note',
-  1: 'Note',
-  G: 'Language',
-}
-
-const ENDNOTE_TAGS: Record<string, (draft: Draft, value: string) => void> = {
-  ...Object.fromEntries(
-    Object.entries(ENDNOTE_FIELDS).map(([tag, field]) => [
-      tag,
-      (draft: Draft, value: string) => draft.set(field, value),
-    ]),
-  ),
-  A: (draft, value) => draft.add('Author', value),
-  E: (draft, value) => draft.add('Editor', value),
-  K: (draft, value) => draft.add('Keywords', ...splitList(value)),
-  D: (draft, value) => draft.set('Year', lastYear(value)),
-  P: (draft, value) => draft.set('Pages', normPages(value)),
-  R: (draft, value) => draft.set('Doi', plainDoi(value)),
-  '@': (draft, value) => draft.set(numberField(value), value),
-}
-
 function parseEndnoteTagged(text: string): ImportRecord[] {
-  const records: ImportRecord[] = []
-  let draft: Draft | undefined
-  const end = () => {
-    const record = draft?.record(bibType(draft.type))
-    if (record && Object.keys(record.fields).length) records.push(record)
-    draft = undefined
+  const records: TaggedValue[][] = []
+  let open: TaggedValue[] | undefined
+  for (const [tag, lines] of taggedValues(text, /^%(.)\s?([^\r]*)$/)) {
+    // A blank line ends a record.
+    const [value = '', ...behind] = lines.split(/\n(?:\n|$)/)
+    if (tag === '0' || !open) records.push((open = []))
+    open.push([tag, value])
+    if (behind.length) open = undefined
   }
-  for (const line of text.split(/\r?\n/)) {
-    const [, tag, rest = ''] = /^%(.)\s?([^\r]*)$/.exec(line) ?? []
-    if (!tag) {
-      if (!line.trim()) end()
-      continue
-    }
-    const value = rest.trim()
-    if (tag === '0') {
-      end()
-      draft = new Draft(value)
-      continue
-    }
-    draft ??= new Draft('')
-    if (value && Object.hasOwn(ENDNOTE_TAGS, tag)) ENDNOTE_TAGS[tag]!(draft, value)
-  }
-  end()
-  return records
+  return records.map(endnoteRecord).filter(({ fields }) => Object.keys(fields).length)
+}
+
+function endnoteRecord(record: TaggedValue[]): ImportRecord {
+  const { all, last } = finderIn(record)
+  const entryType = bibType(last('0'))
+  const number = last('@')
+  return recordOf(entryType, {
+    Author: joinNames(all('A')),
+    Editor: joinNames(all('E')),
+    Title: last('T'),
+    Journal: last('J'),
+    ...containerFields(entryType, (entryType === 'article' && last('J')) || last('B'), last('S')),
+    Year: lastYear(last('D')),
+    Volume: last('V'),
+    Number: last('N'),
+    Pages: normPages(last('P')),
+    Edition: last('7'),
+    [publisherField(entryType)]: last('I'),
+    Address: last('C'),
+    [numberField(number)]: number,
+    Doi: plainDoi(firstLine(last('R'))),
+    Url: firstLine(last('U')),
+    Keywords: joinKeywords(all('K')),
+    Abstract: last('X'),
+    Note: last('Z', '1'),
+    Language: last('G'),
+  })
 }
 
 function parseEndnoteXml(text: string): ImportRecord[] {
@@ -220,24 +204,27 @@ function parseEndnoteXml(text: string): ImportRecord[] {
         .filter(Boolean)
     const entryType = bibType(textAt('ref-type', `${ATTRIBUTE}name`))
     const isbn = textAt('isbn')
-    const all: Record<string, string> = {
+    return recordOf(entryType, {
       Author: joinNames(listAt('contributors', 'authors', 'author')),
       Editor: joinNames(listAt('contributors', 'secondary-authors', 'author')),
       Title: textAt('titles', 'title'),
-      [entryType === 'article' ? 'Journal' : 'Booktitle']:
+      ...containerFields(
+        entryType,
         textAt('titles', 'secondary-title') || textAt('periodical', 'full-title'),
+        textAt('titles', 'tertiary-title'),
+      ),
       Year: lastYear(textAt('dates', 'year')),
       Volume: textAt('volume'),
       Number: textAt('number'),
       Pages: normPages(textAt('pages')),
-      Publisher: textAt('publisher'),
+      Edition: textAt('edition'),
+      [publisherField(entryType)]: textAt('publisher'),
       Address: textAt('pub-location'),
       Keywords: listAt('keywords', 'keyword').join(', '),
       Url: textAt('urls', 'related-urls', 'url'),
       Doi: plainDoi(textAt('electronic-resource-num')),
       [numberField(isbn)]: isbn,
       Abstract: textAt('abstract'),
-    }
-    return { entryType, fields: Object.fromEntries(Object.entries(all).filter(([, value]) => value)) }
+    })
   })
 }

@@ -152,7 +152,8 @@ test('each of several files is read by its ending or attached; one that fails do
   ])
   expect(textsOf(id, 'Title')).toEqual(['A', 'B', 'report.final', ''])
   const attached = store.itemsOf(id).slice(2)
-  expect(attached.flatMap(item => store.itemAttachmentNames(id, item.id))).toEqual(['report.final.txt', '.hidden'])
+  const names = attached.flatMap(item => store.filesOf(id, item.id).map(({ displayName }) => displayName))
+  expect(names).toEqual(['report.final.txt', '.hidden'])
 
   // The attaching of a file is a step of its own, and so is each file that was read.
   const counts: number[] = []

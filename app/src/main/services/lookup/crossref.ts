@@ -2,7 +2,9 @@
 
 import type { OnlineResult } from '#core/shared/contract.ts'
 import { child, listed, xmlText, type XmlNode } from '#core/shared/xml.ts'
-import { htmlAt, makeResult, resolvable, textAt } from './hits.ts'
+import { wholeName } from '../../store/foreignNames.ts'
+import { publisherField } from '../../store/importReaders.ts'
+import { htmlAt, makeResult, resolvable, textAt, textOfHtml } from './hits.ts'
 
 const CROSSREF_TYPE: Record<string, string> = {
   'journal-article': 'article',
@@ -18,28 +20,40 @@ const CROSSREF_TYPE: Record<string, string> = {
   dataset: 'misc',
 }
 
+/** What the work appeared in. The book of a paper stands behind its series, and a whole book has only a series. */
+function placeOf(work: XmlNode, entryType: string): { venue: string; series: string } {
+  const containers = listed(child(work, 'container-title')).map(title => textOfHtml(xmlText(title)))
+  const [first = ''] = containers
+  if (entryType === 'article') return { venue: first, series: '' }
+  const venue = entryType === 'book' ? '' : (containers.at(-1) ?? '')
+  return { venue, series: first === venue ? '' : first }
+}
+
 export const parseCrossref = (answer: XmlNode): OnlineResult[] =>
   listed(child(answer, 'message', 'items')).map(work => {
     const text = (...path: string[]) => htmlAt(work, ...path)
     const people = listed(child(work, 'author')).map(person => {
       const [family, given, name] = [htmlAt(person, 'family'), htmlAt(person, 'given'), htmlAt(person, 'name')]
-      return family
-        ? { stored: given ? `${family}, ${given}` : family, shown: given ? `${given} ${family}` : family }
-        : { stored: name, shown: name }
+      return family && given
+        ? { stored: `${family}, ${given}`, shown: `${given} ${family}` }
+        : { stored: wholeName(family || name), shown: family || name }
     })
     const [date] = listed(child(work, 'issued', 'date-parts'))
-    return makeResult('crossref', CROSSREF_TYPE[text('type')] ?? 'article', {
+    const entryType = CROSSREF_TYPE[text('type')] ?? 'article'
+    const { venue, series } = placeOf(work, entryType)
+    return makeResult('crossref', entryType, {
       title: text('title'),
       authors: people.map(({ stored }) => stored),
       authorsShown: people.map(({ shown }) => shown),
       year: xmlText(listed(date)[0]),
-      venue: text('container-title'),
+      venue,
       ...resolvable(textAt(work, 'DOI')),
       more: {
+        Series: series,
         Volume: text('volume'),
         Number: text('issue'),
-        Pages: text('page').replace('-', '--'),
-        Publisher: text('publisher'),
+        Pages: text('page').replace('-', '--') || text('article-number'),
+        [publisherField(entryType)]: text('publisher'),
       },
     })
   })

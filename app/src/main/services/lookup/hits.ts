@@ -4,14 +4,17 @@ import { decodeHTML } from 'entities'
 import { sharedTypeManager } from '#core/model/types.ts'
 import type { OnlineResult } from '#core/shared/contract.ts'
 import { child, listed, type XmlNode } from '#core/shared/xml.ts'
+import { toDisplay } from '#core/tex/display.ts'
+import { formulasAsText } from '#core/tex/formulas.ts'
 import { escapePrices, rewriteAroundMaths } from '#core/tex/tex.ts'
-import { joinNames } from '../../store/importReaders.ts'
+import { collapseWhitespace } from '#core/tex/whitespace.ts'
+import { joinNames } from '../../store/foreignNames.ts'
 
 interface Found {
   title: string
   /** As BibTeX reads them, one name each. */
   authors: string[]
-  /** As people read them; absent when that is the same. */
+  /** As people read them; absent when that is the same but for TeX. */
   authorsShown?: string[]
   year: string
   /** The journal of an article, or the book that anything else is part of. */
@@ -23,7 +26,7 @@ interface Found {
 }
 
 export function makeResult(source: OnlineResult['source'], entryType: string, found: Found): OnlineResult {
-  const { title, authors, authorsShown = authors, year, venue, doi, url, more = {} } = found
+  const { title, authors, authorsShown = authors.map(toDisplay), year, venue, doi, url, more = {} } = found
   const fields = {
     Author: joinNames(authors.filter(Boolean)),
     Title: title,
@@ -35,7 +38,7 @@ export function makeResult(source: OnlineResult['source'], entryType: string, fo
   return {
     source,
     entryType,
-    title,
+    title: formulasAsText(title),
     authorsDisplay: authorsShown.filter(Boolean).join(', '),
     year,
     ...(venue && { venue }),
@@ -60,10 +63,14 @@ function stored(source: OnlineResult['source'], name: string, text: string): str
 const keepTildes = (text: string): string =>
   rewriteAroundMaths(text, /\\[^]?|[$~]/g, token => (token === '~' ? '{\\textasciitilde}' : undefined))
 
-export const inOneLine = (text: string): string => text.replace(/\s+/g, ' ').trim()
+/** Of what stands above the line, only this would read as something else: 10⁵ is not 105. */
+const POWER = /(?<=\d)<sup>\s*([-−–]|&minus;)?\s*(\d+)\s*<\/sup>/gi
 
 /** The text of a title or name that a service gives as HTML. */
-export const textOfHtml = (html: string): string => inOneLine(decodeHTML(html.replace(/<\/?[a-z][^<>]*>/gi, '')))
+export function textOfHtml(html: string): string {
+  const withPowers = html.replace(POWER, (_, minus, power: string) => `$^{${minus ? '-' : ''}${power}}$`)
+  return collapseWhitespace(decodeHTML(withPowers.replace(/<\/?[a-z][^<>]*>/gi, '')))
+}
 
 /** Reads JSON as XML is read: any member may be missing, and one thing stand where others have a list. */
 export function readJson(text: string): XmlNode {

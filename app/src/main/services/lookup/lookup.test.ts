@@ -1,4 +1,5 @@
 import { afterEach, expect, test, vi } from 'vitest'
+import { PACES } from '../net.ts'
 import { parseArxiv } from './arxiv.ts'
 import { parseCrossref } from './crossref.ts'
 import { makeResult, readJson } from './hits.ts'
@@ -26,20 +27,27 @@ test('a CrossRef work becomes fields that BibTeX and TeX can read', () => {
           type: 'journal-article',
           title: ['The $100 laptop &amp; <i>its</i>\n  $x^2$ &lt; $5 &amp;amp; $6'],
           'container-title': ['Science &amp; Society'],
-          author: [{ family: 'Roe', given: 'R.' }, { family: 'Cher' }, { name: 'Food and Drug Board' }, {}],
+          author: [{ family: 'Roe', given: 'R.' }, { family: 'Cher' }, { name: 'ATLAS Collaboration' }, {}],
           issued: { 'date-parts': [[2001, 5]] },
           DOI: '10.1000/x',
           page: '12-15-17',
         },
-        { type: 'book-chapter', 'container-title': ['Handbook'] },
+        {
+          type: 'book-chapter',
+          title: 'CO<sub>2</sub> at 10<sup>&minus;5</sup> m<sup>3</sup>',
+          'container-title': ['Lecture Notes', 'Handbook'],
+          'article-number': 'e7',
+        },
+        { type: 'monograph', 'container-title': ['Lecture Notes'], publisher: 'P' },
+        { type: 'dissertation', publisher: 'University of Life' },
         { type: 'unheard-of', issued: { 'date-parts': [[null]] }, title: null, author: null },
       ],
     },
   }
-  const [article, chapter, report] = parseCrossref(readJson(JSON.stringify(answer)))
-  expect(article).toMatchObject({ authorsDisplay: 'R. Roe, Cher, Food and Drug Board', year: '2001' })
+  const [article, chapter, book, thesis, report] = parseCrossref(readJson(JSON.stringify(answer)))
+  expect(article).toMatchObject({ authorsDisplay: 'R. Roe, Cher, ATLAS Collaboration', year: '2001' })
   expect(article!.fields).toEqual({
-    Author: 'Roe, R. and Cher and {Food and Drug Board}',
+    Author: 'Roe, R. and Cher and {ATLAS Collaboration}',
     Title: 'The \\$100 laptop & its $x^2$ < \\$5 &amp; \\$6',
     Year: '2001',
     Journal: 'Science & Society',
@@ -47,7 +55,12 @@ test('a CrossRef work becomes fields that BibTeX and TeX can read', () => {
     Url: 'https://doi.org/10.1000/x',
     Pages: '12--15-17',
   })
-  expect(chapter!.fields).toEqual({ Booktitle: 'Handbook' })
+  expect(chapter).toMatchObject({
+    title: 'CO2 at 10⁻⁵ m3',
+    fields: { Title: 'CO2 at 10$^{-5}$ m3', Booktitle: 'Handbook', Series: 'Lecture Notes', Pages: 'e7' },
+  })
+  expect(book!.fields).toEqual({ Series: 'Lecture Notes', Publisher: 'P' })
+  expect(thesis!.fields).toEqual({ School: 'University of Life' })
   expect(report).toMatchObject({ entryType: 'article', fields: {} })
 })
 
@@ -56,7 +69,7 @@ test('a "~" stays a sign, but in formulas, in addresses and in the TeX of arXiv'
   const found = { title, authors: [], year: '', url: 'https://x.org/~a/$5', more: { Abstract: '~5' } }
   const TILDE = '{\\textasciitilde}'
   expect(makeResult('crossref', 'article', found)).toMatchObject({
-    title,
+    title: '~50% at ~10°C for $5 and a b',
     fields: { Title: `${TILDE}50% at ${TILDE}10°C for \\$5 and $a~b$`, Url: 'https://x.org/~a/$5', Abstract: '~5' },
   })
   expect(makeResult('arxiv', 'article', { ...found, title: 'Fig.~2' }).fields.Title).toBe('Fig.~2')
@@ -112,15 +125,16 @@ test('one thing may stand where others have a list, and nothing where others hav
 
 test('a PubMed article keeps the order of its words, and groups among its authors whole', () => {
   const [found] = parsePubmed(`<PubmedArticleSet><PubmedArticle><MedlineCitation><PMID Version="1">012</PMID><Article>
-    <ArticleTitle>1984</ArticleTitle><Journal><Title>Ear &amp; Eye</Title></Journal>
+    <ArticleTitle>10<sup>5</sup> seals.</ArticleTitle><Journal><Title>Ear &amp; Eye</Title></Journal>
     <ELocationID EIdType="pii" ValidYN="Y">S1</ELocationID><ELocationID EIdType="doi" ValidYN="Y">10.1000/z</ELocationID>
     <Abstract><AbstractText Label="AIM">To see <b>if</b> p &lt; 5.</AbstractText><AbstractText Label="END">It is.
-    </AbstractText></Abstract><AuthorList><Author><CollectiveName>Ear and Eye Group</CollectiveName></Author>
+    </AbstractText></Abstract><AuthorList><Author><CollectiveName>RECOVERY Trial Team</CollectiveName></Author>
     <Author><LastName>Roe</LastName><ForeName>Ada B</ForeName><Initials>AB</Initials></Author><Author/></AuthorList>
     </Article></MedlineCitation></PubmedArticle></PubmedArticleSet>`)
+  expect(found!.authorsDisplay).toBe('RECOVERY Trial Team, Roe, Ada B')
   expect(found!.fields).toEqual({
-    Author: '{Ear and Eye Group} and Roe, Ada B',
-    Title: '1984',
+    Author: '{RECOVERY Trial Team} and Roe, Ada B',
+    Title: '10$^{5}$ seals',
     Journal: 'Ear & Eye',
     Doi: '10.1000/z',
     Pmid: '012',
@@ -128,6 +142,19 @@ test('a PubMed article keeps the order of its words, and groups among its author
   })
 })
 
+test.each([
+  ['A trial.', 'A trial'],
+  ['Trials in the U.S.', 'Trials in the U.S.'],
+  ['Hepatitis B.', 'Hepatitis B'],
+  ['Why?', 'Why?'],
+  ['1984', '1984'],
+])('the title "%s" of PubMed is stored as "%s"', (title, stored) => {
+  const article = `<MedlineCitation><Article><ArticleTitle>${title}</ArticleTitle></Article></MedlineCitation>`
+  const [found] = parsePubmed(`<PubmedArticleSet><PubmedArticle>${article}</PubmedArticle></PubmedArticleSet>`)
+  expect(found!.fields.Title).toBe(stored)
+})
+
+PACES.clear()
 afterEach(() => vi.unstubAllGlobals())
 
 test('a query that comes to nothing is not sent, and a web page is no answer', async () => {
@@ -142,6 +169,14 @@ test('a query that comes to nothing is not sent, and a web page is no answer', a
   await expect(searchOnline('arxiv', 'x')).rejects.toThrow('The answer holds no feed.')
   expect(() => parsePubmed('<html></html>')).toThrow('The answer holds no articles.')
 })
+
+test.each([{ esearchresult: { ERROR: 'Search failed' } }, { error: 'Search failed' }])(
+  'PubMed tells its failures as answers: %j',
+  async answer => {
+    vi.stubGlobal('fetch', async () => new Response(JSON.stringify(answer)))
+    await expect(searchOnline('pubmed', 'seals')).rejects.toThrow('PubMed: Search failed')
+  },
+)
 
 test('a look-up asks for the bare identifier, and for none not at all', async () => {
   const asked: string[] = []

@@ -118,7 +118,7 @@ test('the free copy is the best one, or the first that is a PDF', async () => {
   await expect(unpaywallPdf('10.1/1')).rejects.toThrow('Set a contact email in Preferences')
   setContactEmail(' ada+lib@x.org ')
   const page = { url: 'https://a.org/1', url_for_pdf: null, license: null }
-  const pdf = { url: 'https://b.org/1', url_for_pdf: 'https://b.org/1.pdf', license: 'cc-by' }
+  const pdf = { url: 'https://b.org/1', url_for_pdf: 'http://b.org/1.pdf', license: 'cc-by' }
   const asked = answer({ doi: '10.1/1', is_oa: true, best_oa_location: page, oa_locations: [page, pdf] })
   expect(await unpaywallPdf(String.raw`https://doi.org/10.1000/a\_b%3C1%3E?#`)).toEqual({
     pdfUrl: 'https://b.org/1.pdf',

@@ -5,7 +5,7 @@ import { plainDoi } from '#core/model/doi.ts'
 import { parseAuthorField } from '#core/names/person.ts'
 import { child, listed, type XmlNode } from '#core/shared/xml.ts'
 import { toDisplay } from '#core/tex/display.ts'
-import { politeGet, rateLimitError, UA } from '../net.ts'
+import { overHttps, politeGet, rateLimitError, UA } from '../net.ts'
 import { parseCrossref } from './crossref.ts'
 import { readJson, textAt } from './hits.ts'
 
@@ -153,7 +153,7 @@ export async function unpaywallPdf(storedDoi: string): Promise<OaPdfHit | undefi
   const place = places.find(each => textAt(each, 'url_for_pdf'))
   if (!place) return undefined
   const license = textAt(place, 'license')
-  return { pdfUrl: textAt(place, 'url_for_pdf'), ...(license && { license }) }
+  return { pdfUrl: overHttps(textAt(place, 'url_for_pdf')), ...(license && { license }) }
 }
 
 export async function crossrefResolve({ title }: OaInput): Promise<OaCandidate[]> {

@@ -7,7 +7,7 @@ import { child, listed, xmlText } from '#core/shared/xml.ts'
 import { fetchWithTimeout, readText, UA } from '../net.ts'
 import { parseArxiv } from './arxiv.ts'
 import { parseCrossref } from './crossref.ts'
-import { readJson } from './hits.ts'
+import { readJson, textAt } from './hits.ts'
 import { parseOpenAlex } from './openalex.ts'
 import { parseOpenLibrary } from './openLibrary.ts'
 import { parsePubmed } from './pubmed.ts'
@@ -68,7 +68,11 @@ const SOURCES: Record<OnlineSource | 'arxivId', Source> = {
     wanted: asTyped,
     async find(query, ask) {
       const search = `${PUBMED}/esearch.fcgi?db=pubmed&retmode=json&retmax=20&term=${part(query)}`
-      const ids = listed(child(readJson(await ask('PubMed esearch', search)), 'esearchresult', 'idlist')).map(xmlText)
+      const answer = readJson(await ask('PubMed esearch', search))
+      // It sends them as if all were well.
+      const failure = textAt(answer, 'esearchresult', 'ERROR') || textAt(answer, 'error')
+      if (failure) throw new Error(`PubMed: ${failure}`)
+      const ids = listed(child(answer, 'esearchresult', 'idlist')).map(xmlText)
       if (!ids.length) return []
       return parsePubmed(await ask('PubMed efetch', `${PUBMED}/efetch.fcgi?db=pubmed&retmode=xml&id=${ids.join()}`))
     },

@@ -1,7 +1,11 @@
-import { expect, test } from 'vitest'
+import { basename } from 'node:path'
+import { afterEach, expect, test, vi } from 'vitest'
 import type { OnlineResult } from '#core/shared/contract.ts'
+import type { Shell } from '../../shell.ts'
+import { file, open, pathsOf, store, useFolder } from '../../store/attachedFiles.fixture.ts'
 import { NoAnswer } from '../lookup/sources.ts'
-import { importPdfsSmart, type SmartImportDeps } from './pdfImport.ts'
+import { PACES } from '../net.ts'
+import { importFilesSmart, importPdfsSmart, type SmartImportDeps } from './pdfImport.ts'
 
 /** A library with one entry, `known`, and a service that knows some works. */
 function importing(files: Record<string, string[]>, works: Record<string, string | Error>) {
@@ -18,7 +22,7 @@ function importing(files: Record<string, string[]>, works: Record<string, string
     pages: async path => files[path] ?? [],
     findExisting: (_kind, id) => entries.get(id),
     titleOf: () => 'The $x^2$ of Known Ends',
-    attachmentNames: itemId => attached.filter(file => file.startsWith(itemId)).map(file => file.split(' ')[1]!),
+    hasFile: () => false,
     addAttachment: (itemId, path) => void attached.push(`${itemId} ${path}`),
     lookUp: { doi: lookUp, arxivId: lookUp },
     importEntry(_type, { Doi }) {
@@ -78,4 +82,48 @@ test('a service that is silent twice in a row is asked no more', async () => {
   )
   expect(asked).toEqual(['s1', 'failing', 's2', 's3'].map(name => `10.1000/${name}`))
   expect(summary).toEqual({ created: 0, linked: 1, review: 5 })
+})
+
+useFolder()
+afterEach(() => vi.unstubAllGlobals())
+
+/** Drops PDFs, each with its text, onto the library. */
+function drop(documentId: string, texts: Record<string, string>) {
+  const pool = { pages: async (path: string) => [texts[path]!] }
+  return importFilesSmart({ store, indexing: { pool } } as unknown as Shell, documentId, Object.keys(texts))
+}
+
+test('a PDF joins its entry unless that has the same file, whatever their names', async () => {
+  const { documentId, ids } = open('@misc{a, doi = {10.1000/x}}')
+  const first = file('paper.pdf', 'the paper')
+  const supplement = file('supplement/paper.pdf', 'the data')
+  const copy = file('copy.pdf', 'the paper')
+  for (const path of [first, supplement, copy, first])
+    expect((await drop(documentId, { [path]: 'doi:10.1000/x' })).summary).toMatchObject({ linked: 1 })
+  expect(pathsOf(documentId, ids[0]).filter(url => url.endsWith('.pdf'))).toEqual([first, supplement])
+})
+
+test('all preprints of one drop are recognised, though arXiv refuses whoever asks again too soon', async () => {
+  // A tenth of the time that arXiv wants, and of the time that it is given.
+  const pace = PACES.get('export.arxiv.org')!
+  PACES.set('export.arxiv.org', { ...pace, gapMs: pace.gapMs / 10 })
+  let before = -Infinity
+  vi.stubGlobal('fetch', async (url: string) => {
+    const now = performance.now()
+    const isTooSoon = now - before < 300
+    before = now
+    const id = new URL(url).searchParams.get('id_list')
+    const entry = `<entry><id>http://arxiv.org/abs/${id}</id><title>Preprint ${id}</title></entry>`
+    return isTooSoon ? new Response(null, { status: 429 }) : new Response(`<feed>${entry}</feed>`)
+  })
+  const { documentId } = open('')
+  const numbers = [1, 2, 3, 4, 5].map(number => `2101.0000${number}`)
+  const { summary } = await drop(
+    documentId,
+    Object.fromEntries(numbers.map(number => [file(`${number}.pdf`), `arXiv:${number}`])),
+  )
+  expect(summary).toEqual({ created: 5, linked: 0, review: 0 })
+  const entries = store.itemsOf(documentId)
+  expect(entries.map(item => item.stringValueOfField('Eprint'))).toEqual(numbers)
+  expect(entries.map(({ id }) => basename(pathsOf(documentId, id)[0]!))).toEqual(numbers.map(number => `${number}.pdf`))
 })

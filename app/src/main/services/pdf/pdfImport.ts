@@ -7,6 +7,7 @@ import { setImmediate } from 'node:timers/promises'
 import type { ImportResult, ImportSummary, OnlineResult, StagedReview } from '#core/shared/contract.ts'
 import { toDisplay } from '#core/tex/display.ts'
 import { isFolder } from '../../disk/isFolder.ts'
+import { sameBytes } from '../../disk/sameBytes.ts'
 import type { Shell } from '../../shell.ts'
 import { extractArxivId, extractDoi } from '../lookup/identifiers.ts'
 import { NoAnswer, searchArxivById, searchDoi } from '../lookup/sources.ts'
@@ -17,8 +18,8 @@ export interface SmartImportDeps {
   pages: (path: string) => Promise<string[]>
   findExisting: (kind: Kind, id: string) => string | undefined
   titleOf: (itemId: string) => string
-  /** Lower-cased. */
-  attachmentNames: (itemId: string) => string[]
+  /** Whether the entry has the file, or a copy of it. */
+  hasFile: (itemId: string, path: string) => boolean
   addAttachment: (itemId: string, path: string) => void
   lookUp: Record<Kind, (id: string) => Promise<OnlineResult[]>>
   importEntry: (entryType: string, fields: Record<string, string>) => string | undefined
@@ -83,7 +84,7 @@ export async function importPdfsSmart(
       const existing = deps.findExisting(kind, id)
       if (existing !== undefined) {
         if (!isOf(deps.titleOf(existing))) continue
-        if (!deps.attachmentNames(existing).includes(baseOf(path))) deps.addAttachment(existing, path)
+        if (!deps.hasFile(existing, path)) deps.addAttachment(existing, path)
         addedIds.push(existing)
         return 'linked'
       }
@@ -108,9 +109,6 @@ export async function importPdfsSmart(
   return { addedIds, review, summary }
 }
 
-/** The path's last segment, lower-cased. */
-const baseOf = (path: string): string => path.split(/[/\\]/).at(-1)!.toLowerCase()
-
 /** Where a work is said to be what it is. */
 const PAGES = 3
 
@@ -125,7 +123,7 @@ export async function importFilesSmart(
     pages: path => indexing.pool.pages(path, PAGES),
     findExisting: (kind, id) => store.findItemByIdentifier(documentId, { [kind]: id }),
     titleOf: itemId => toDisplay(store.fieldValue(documentId, itemId, 'Title')),
-    attachmentNames: itemId => store.itemAttachmentNames(documentId, itemId),
+    hasFile: (itemId, path) => store.itemPdfPaths(documentId, itemId).some(attached => sameBytes(attached, path)),
     addAttachment: (itemId, path) => void store.addAttachments(documentId, itemId, [path]),
     lookUp: { doi: searchDoi, arxivId: searchArxivById },
     importEntry: (entryType, fields) => store.importEntry(documentId, entryType, fields).affectedItemId,
