@@ -130,6 +130,28 @@ test('a new field gets a name that BibTeX reads', async () => {
   await saved(library, 'access-date = {2001}')
 })
 
+test('Tab leads to where keywords are typed, and a field that the entry has is gone on with', async () => {
+  const library = await openLibrary(program, '@note{k, note = {Mine}, keywords = {a, b}, annote = {Read}}')
+  const page = await editEntry(library, 'k')
+  const type = async (...texts: string[]) => {
+    for (const text of texts)
+      await (text === 'Tab' || text === 'Enter' ? page.keyboard.press(text) : page.keyboard.type(text))
+  }
+  await page.getByLabel('Cite Key').focus()
+  await type('Tab', 'Tab', 'Tab', 'machine learning', 'Enter')
+  for (const [name, text] of [
+    ['Note', ', again'],
+    ['annote', ' twice'],
+    ['keywords', 'c'],
+  ] as const) {
+    await page.getByRole('button', { name: 'Add a field' }).click()
+    await type(name, 'Tab', text, 'Tab')
+  }
+  const text = await saved(library, 'a, b, machine learning, c}')
+  expect(text).toContain('note = {Mine, again}')
+  expect(text).toContain('annote = {Read twice}')
+})
+
 test('keywords typed in one go are all kept, in their place', async () => {
   const library = await openLibrary(program, '@note{k, title = {T}}')
   const page = await editEntry(library, 'k')
@@ -187,11 +209,12 @@ test('a work that is cited in notes stands there as soon as they are written', a
 })
 
 test('an annotation window follows its library, and says when its text can no longer be saved', async () => {
-  const library = await openLibrary(program, '@misc{k, title = {T}, annote = {zero}}')
+  const library = await openLibrary(program, '@misc{k, title = {T}, journal = {Nature}, annote = {zero}}')
   await library.row('k').click({ button: 'right' })
   const page = await program.nextPage(() => library.page.getByRole('menuitem', { name: 'Edit Annotation…' }).click())
   const status = page.getByRole('status')
   const notes = page.locator('.cm-content')
+  await page.getByTitle('Nature').waitFor() // the journal's cover
   await notes.fill('one')
   await expect.poll(() => status.textContent()).toBe('Saved')
   await library.page.keyboard.press('Control+z')
@@ -220,7 +243,7 @@ test('what was typed while an entry was deleted is saved when Undo brings it bac
   await page.getByRole('alert').waitFor()
   await page.getByLabel('Title', { exact: true }).fill('New')
   await page.keyboard.press('Tab')
-  await sleep(300)
+  await sleep(5500) // by then the window has sent what rests in the field once more, in vain
   await library.page.keyboard.press('Control+z')
   await library.row('New').waitFor()
   await page.getByRole('alert').waitFor({ state: 'detached' })

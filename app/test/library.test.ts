@@ -136,13 +136,55 @@ test('a label chosen on a fresh copy is the copy’s', async () => {
 test('each key acts on what the keys before it have left', async () => {
   const { page, row } = await openLibrary(program, FIVE)
   await row('k2').click()
-  for (const key of ['Control+Shift+D', 'Delete', 'Delete', 'Delete', 'Control+z', 'ArrowDown']) {
-    await page.keyboard.press(key)
-  }
+  const steps = ['Control+Shift+D', 'Delete', 'ArrowDown', 'Delete', 'ArrowUp', 'Delete', 'Control+z', 'ArrowDown']
+  for (const key of steps) await page.keyboard.press(key)
   // Either alone is so on the way there too.
-  await expect.poll(async () => [await keys(page), await selected(page)]).toEqual([['k1', 'k2', 'k4', 'k5'], ['k5']])
-  await page.keyboard.press('Delete')
-  await expect.poll(() => selected(page)).toEqual(['k4'])
+  await expect.poll(async () => [await keys(page), await selected(page)]).toEqual([['k1', 'k2', 'k4', 'k5'], ['k2']])
+})
+
+test('after a deletion the keys go on from its place, until another list is shown', async () => {
+  const { page, row } = await openLibrary(program, FIVE)
+  const leaves = async (pressed: string[], rows: string[], chosen: string[]) => {
+    for (const key of pressed) await page.keyboard.press(key)
+    await expect.poll(async () => [await keys(page), await selected(page)]).toEqual([rows, chosen])
+  }
+  await row('k2').click()
+  await row('k3').click({ modifiers: ['Shift'] })
+  await leaves(['Delete', 'Delete'], ['k1', 'k4', 'k5'], [])
+  await leaves(['ArrowDown'], ['k1', 'k4', 'k5'], ['k4'])
+  await leaves(['Delete', 'ArrowUp'], ['k1', 'k5'], ['k1'])
+  await leaves(['Control+z', 'Control+z'], ['k1', 'k2', 'k3', 'k4', 'k5'], ['k1'])
+  await row('k4').click()
+  await leaves(['Delete'], ['k1', 'k2', 'k3', 'k5'], [])
+  await page.locator('.tq-search__input').fill('2010')
+  await leaves([], ['k1', 'k3', 'k5'], [])
+  await page.locator('.tq-table__body').focus()
+  await leaves(['ArrowDown'], ['k1', 'k3', 'k5'], ['k1'])
+})
+
+test('the Delete button is off while its entry is out of sight', async () => {
+  const { page, row } = await openLibrary(program, FIVE)
+  const button = page.getByRole('toolbar').getByRole('button', { name: 'Delete' })
+  await row('k2').click()
+  await page.locator('.tq-search__input').fill('2010')
+  await expect.poll(() => button.isDisabled()).toBe(true)
+  await page.locator('.tq-search__input').fill('')
+  await expect.poll(() => button.isDisabled()).toBe(false)
+})
+
+test('in a narrow window a splitter changes the pane that it was dragged for', async () => {
+  const { page } = await openLibrary(program, FIVE)
+  await page.setViewportSize({ width: 1000, height: 600 })
+  const width = (pane: string) => page.locator(pane).evaluate(element => (element as HTMLElement).offsetWidth)
+  const before = await width('.tq-sidebar')
+  const { x, y } = (await page.locator('.tq-splitter').first().boundingBox())!
+  await page.mouse.move(x + 2, y + 99)
+  await page.mouse.down()
+  await page.mouse.move(x + 62, y + 99, { steps: 60 })
+  await page.mouse.up()
+  expect(await width('.tq-sidebar')).toBe(before + 60)
+  const { layout } = await page.evaluate(() => tomarel.getSettings({}))
+  expect(layout).toMatchObject({ leftPaneWidth: before + 60, rightPaneWidth: 340 })
 })
 
 test('a double click on Duplicate makes one copy', async () => {
@@ -154,17 +196,12 @@ test('a double click on Duplicate makes one copy', async () => {
   expect(await keys(page)).toHaveLength(6)
 })
 
-test('a held key and a double click delete one entry each', async () => {
+test('a double click on Delete deletes one entry', async () => {
   const { page, row } = await openLibrary(program, FIVE)
-  await row('k2').click()
-  for (let repeats = 0; repeats < 3; repeats++) {
-    await page.keyboard.down('Delete')
-    await row('k2').waitFor({ state: 'detached' })
-  }
-  await page.keyboard.up('Delete')
+  await row('k3').click()
   await page.getByRole('toolbar').getByRole('button', { name: 'Delete' }).dblclick()
   await page.keyboard.press('ArrowDown')
-  await expect.poll(async () => [await keys(page), await selected(page)]).toEqual([['k1', 'k4', 'k5'], ['k5']])
+  await expect.poll(async () => [await keys(page), await selected(page)]).toEqual([['k1', 'k2', 'k4', 'k5'], ['k4']])
 })
 
 test('in the table, Edit > Select All and Delete mean its entries', async () => {

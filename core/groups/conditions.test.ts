@@ -29,7 +29,13 @@ const { GroupContain, GroupNotContain, Contain, NotContain, Equal, NotEqual, Sta
   StringComparison
 
 describe('text', () => {
-  const book = { Title: 'The {G}r{\\"o}{\\ss}e of R\\&D', Year: '2020', Keywords: 'AI; {\\"A}pfel, Robots' }
+  const book = {
+    Title: 'The {G}r{\\"o}{\\ss}e of R\\&D',
+    Year: '2020',
+    Keywords: 'AI; {\\"A}pfel, Robots',
+    Abstract: '\n  Wrapped in\n  the file',
+    Journal: 'J. of the\n ACM',
+  }
   test.each([
     ['', Contain, 'x', true],
     ['title', Contain, 'Größe of r&d', true],
@@ -58,6 +64,9 @@ describe('text', () => {
     ['Keywords', GroupNotContain, 'Rob', true],
     ['Any Field', GroupContain, 'Robots', true],
     ['date-added', Contain, '', true],
+    ['Abstract', StartWith, 'wrapped in the', true],
+    ['Any Field', Contain, 'in the file', true],
+    ['Journal', GroupContain, 'J. of the ACM', true],
   ])('%s %i %s: %s', (key, comparison, value, expected) => {
     expect(holds(key, comparison, value, book)).toBe(expected)
   })
@@ -186,6 +195,7 @@ test.each([
   ['a; b, c', ['a', 'b', 'c']],
   ['x  AND y', ['x', 'y']],
   ['x, y and z;', ['x', 'y and z']],
+  ['machine\n  learning, x', ['machine learning', 'x']],
   ['20 $\\,^{\\circ}$C, x', ['20 $\\,^{\\circ}$C', 'x']],
   ['  ', []],
 ])('the group values of %j', (text, values) => expect(splitGroupFieldValue(text)).toEqual(values))

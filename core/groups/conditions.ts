@@ -6,6 +6,7 @@ import { GROUP_SEPARATOR, splitList } from '../model/lists.ts'
 import type { TypeManager } from '../model/types.ts'
 import { authorsEquivalent, makeAuthor } from '../names/person.ts'
 import { asReopened, toDisplay } from '../tex/display.ts'
+import { collapseWhitespace } from '../tex/whitespace.ts'
 
 export const StringComparison = {
   GroupContain: 0,
@@ -122,7 +123,11 @@ export class EntryTexts {
 
   of(field: string): string {
     let text = this.#fields.get(field)
-    if (text === undefined) this.#fields.set(field, (text = asReopened(this.#item.stringValueOfField(field))))
+    if (text === undefined) {
+      text = asReopened(this.#item.stringValueOfField(field))
+      if (text.includes('\n')) text = collapseWhitespace(text) // the file only wraps it
+      this.#fields.set(field, text)
+    }
     return text
   }
 
@@ -198,7 +203,8 @@ export class Condition {
     }
     const text = item.stringValueOfField(field, true).trim()
     const values = text && item.typeManager.isSingleValuedGroupField(field) ? [text] : splitGroupFieldValue(text)
-    return values.some(value => this.#readable(value).trim() === this.#sought)
+    const sought = collapseWhitespace(this.#sought)
+    return values.some(value => collapseWhitespace(this.#readable(value)) === sought)
   }
 
   #evaluateAttachments(item: BibItem, { filesOf }: EvalOptions): boolean {

@@ -233,9 +233,9 @@ test('new entries and copies get keys of their own; a copy keeps macros and atta
 })
 
 test('macros are listed after those they use, and reach the entries at once', () => {
-  const state = open('@string{b = {y}} @string{a = b # { x}} @misc{k, note = a}')
+  const state = open('@string{b = {y\n  y}} @string{a = b # { x}} @misc{k, note = a}')
   expect(listMacros(state).macros).toEqual([
-    { name: 'b', value: 'y' },
+    { name: 'b', value: 'y y' },
     { name: 'a', value: 'b # { x}' },
   ])
   expect(applyEdit(state, context(), { kind: 'setMacro', name: 'B', value: 'z' })).toEqual({ dirty: true })
@@ -299,7 +299,7 @@ test('an author is renamed however the name is written, and nobody else', () => 
 })
 
 test('a field is completed with what the library has in it', () => {
-  const state = open('@misc{a, keywords = {Foo; bar}, journal = {A, B}} @misc{b, keywords = {foo, Baz}}')
+  const state = open('@misc{a, keywords = {Foo; bar}, journal = {A,\n B}} @misc{b, keywords = {foo, Baz}}')
   expect(fieldSuggestions(state, 'Keywords').values).toEqual(['bar', 'Baz', 'Foo'])
   expect(fieldSuggestions(state, 'journal').values).toEqual(['A, B'])
 })

@@ -20,6 +20,7 @@ import { makeAuthor, splitNameList } from '#core/names/person.ts'
 import type { BatchOp, BatchOutcome, EditCommand, EditOutcome, MacroRow } from '#core/shared/contract.ts'
 import { DEFAULT_SETTINGS } from '#core/shared/settings.ts'
 import { toDisplay } from '#core/tex/display.ts'
+import { collapseWhitespace } from '#core/tex/whitespace.ts'
 import { keywordsOf, otherForm, writeField } from './fields.ts'
 import { doMerge } from './findMerge.ts'
 import { replaceMembers } from './groups.ts'
@@ -423,12 +424,12 @@ function targetItems(state: DocumentState, citeKeys?: readonly string[]): BibIte
 const MOST_SUGGESTIONS = 500
 const collator = new Intl.Collator()
 
-/** What the library's entries have in a field, to complete what is being typed. */
+/** What the library's entries have in a field, each in one line, to complete what is being typed. */
 export function fieldSuggestions(state: DocumentState, field: string): { values: string[] } {
   const isList = fieldKey(field) === 'keywords' || sharedTypeManager.isCitationField(field)
   const values = new Map<string, string>()
   for (const item of state.library.items) {
-    const text = item.stringValueOfField(field).trim()
+    const text = collapseWhitespace(item.stringValueOfField(field))
     for (const value of isList ? splitList(text) : [text]) {
       const key = value.toLowerCase()
       if (value && !values.has(key) && values.size < MOST_SUGGESTIONS) values.set(key, value)
@@ -438,10 +439,13 @@ export function fieldSuggestions(state: DocumentState, field: string): { values:
   return { values: [...values.values()].sort(collator.compare) }
 }
 
-/** The document's own macros, each after those that it uses. */
+/** The document's own macros, each in one line and after those that it uses. */
 export function listMacros(state: DocumentState): { macros: MacroRow[] } {
   const macros = fileTier(state)
     .orderedLocalDefinitions()
-    .map(({ name, value }) => ({ name, value: isComplex(value) ? complexValueToBibTeX(value) : value }))
+    .map(({ name, value }) => {
+      const text = isComplex(value) ? complexValueToBibTeX(value) : value
+      return { name, value: text.replace(/\n\s*/g, ' ') }
+    })
   return { macros }
 }

@@ -116,7 +116,6 @@ export function FieldRow({
   const t = useT()
   const edit = useStore(state => state.edit)
   const { name, isInherited, required } = field
-  const Editor = EDITORS[field.kind] ?? TextEditor
   const save = (value: string) => edit({ kind: 'setField', itemId, field: name, value })
   return (
     <div className={`tq-field${template ? ' tq-field--template' : ''}`}>
@@ -125,7 +124,7 @@ export function FieldRow({
         {isInherited && <span className="tq-field__badge"> {t('view.inherited')}</span>}
       </label>
       <div className="tq-field__editor">
-        <Editor key={`${itemId} ${name}`} field={field} save={save} />
+        <FieldEditor key={`${itemId} ${name}`} field={field} save={save} />
         {!isInherited && !required && !template && (
           <IconButton
             icon="removeMinus"
@@ -157,6 +156,11 @@ const EDITORS: Partial<Record<FieldKind, (props: EditorProps) => ReactNode>> = {
   ),
   triState: TriStateSelect,
   keywords: KeywordTokens,
+}
+
+function FieldEditor(props: EditorProps) {
+  const Editor = EDITORS[props.field.kind] ?? TextEditor
+  return <Editor {...props} />
 }
 
 function TriStateSelect({ field, save }: EditorProps) {
@@ -371,6 +375,7 @@ function TokenInput({
         {keyword}
         <button
           className="tq-token__del"
+          tabIndex={-1} // as on a row's own; Backspace and Delete do the same
           aria-label={t('detail.removeKeyword', { keyword })}
           onMouseDown={event => event.preventDefault()}
           onClick={oneClick(() => report({ ...state, [side]: state[side].filter((_, i) => i !== index) }))}
@@ -398,8 +403,27 @@ function TokenInput({
   )
 }
 
-/** Adds one field. It closes when the focus leaves it, and then sends what was entered, unless BibTeX refuses the name. */
-export function NewFieldRow({ itemId, onDone }: { itemId: string; onDone: () => void }) {
+/** One goes on with the text: the Tab key selects it, and the next letter would replace it. */
+function goToEnd({ target }: FocusEvent): void {
+  if (!target.matches('textarea, input:not([type=checkbox])')) return
+  const box = target as HTMLInputElement
+  box.setSelectionRange(box.value.length, box.value.length)
+}
+
+/**
+ * Adds one field. It closes when the focus leaves it, and then sends what was entered, unless BibTeX refuses the name.
+ * With the name of a field that the entry has, it edits that one.
+ */
+export function NewFieldRow({
+  itemId,
+  fields,
+  onDone,
+}: {
+  itemId: string
+  /** Those that the entry has. */
+  fields: FieldView[]
+  onDone: () => void
+}) {
   const t = useT()
   const edit = useStore(state => state.edit)
   const [name, setName] = useState('')
@@ -410,12 +434,13 @@ export function NewFieldRow({ itemId, onDone }: { itemId: string; onDone: () => 
   const finished = useRef(false)
   const kind = fieldEditorKind(name)
   const field = typedFieldName(name)
-  const refused = field !== '' && !isFieldName(field)
+  const there = fields.find(each => each.name.toLowerCase() === field.toLowerCase())
+  const refused = field !== '' && !there && !isFieldName(field)
 
   const finish = (send: boolean) => {
     if (finished.current) return
     // Without a value there is nothing to add; sent, it would remove a field of this name.
-    const adds = send && field !== '' && latest.current !== ''
+    const adds = send && field !== '' && !there && latest.current !== ''
     if (adds) void edit({ kind: 'setField', itemId, field, value: latest.current })
     // The answer says what is wrong with the name, and the row stays for another one.
     if (adds && refused) return
@@ -424,7 +449,9 @@ export function NewFieldRow({ itemId, onDone }: { itemId: string; onDone: () => 
   }
   const onKeyDown = (event: KeyboardEvent) => {
     if (event.nativeEvent.isComposing) return
-    if (event.key === 'Enter' && !(event.target instanceof HTMLButtonElement)) finish(true)
+    const { target } = event
+    const takesEnter = target instanceof HTMLButtonElement || target instanceof HTMLTextAreaElement
+    if (event.key === 'Enter' && !takesEnter) finish(true)
     if (event.key === 'Escape') finish(false)
   }
   const onBlur = (event: FocusEvent) => {
@@ -453,8 +480,16 @@ export function NewFieldRow({ itemId, onDone }: { itemId: string; onDone: () => 
         value={name}
         onChange={event => rename(event.target.value)}
       />
-      <div className="tq-field__editor">
-        {kind === 'keywords' ? (
+      <div className="tq-field__editor" onFocus={there && goToEnd}>
+        {there ? (
+          <FieldEditor
+            key={there.name}
+            field={there}
+            save={async text => {
+              if (!finished.current) await edit({ kind: 'setField', itemId, field: there.name, value: text })
+            }}
+          />
+        ) : kind === 'keywords' ? (
           <TokenInput stored={value} placeholder={t('detail.addKeyword')} save={take} />
         ) : kind === 'boolean' ? (
           <input type="checkbox" aria-label={name} onChange={event => void take(event.target.checked ? 'Yes' : '')} />

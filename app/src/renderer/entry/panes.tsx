@@ -61,7 +61,7 @@ declare module 'react' {
 }
 
 /** A new element takes its place when the entry names another journal. */
-function JournalCover({ detail }: { detail: ItemDetail }) {
+export function JournalCover({ detail }: { detail: ItemDetail }) {
   const documentId = useStore(state => state.documentId)
   return documentId && <tq-journal-cover key={journalNamed(detail)} doc-id={documentId} item-id={detail.id} />
 }

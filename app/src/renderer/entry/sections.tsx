@@ -233,6 +233,10 @@ function useKeptPlaces(entry: string, fields: FieldView[]): FieldView[] {
   return fields.toSorted((a, b) => place(a) - place(b))
 }
 
+/** The field of the notes, which `fields` leaves out: they have a section of their own. */
+const notesOf = ({ notesRaw: text }: ItemDetail): FieldView[] =>
+  text ? [{ name: 'Annote', value: text, rawValue: text, isInherited: false, kind: 'plain', required: false }] : []
+
 export function Fields({ detail }: { detail: ItemDetail }) {
   const t = useT()
   const entryTypes = useStore(state => state.entryTypes)
@@ -277,7 +281,12 @@ export function Fields({ detail }: { detail: ItemDetail }) {
         />
       ))}
       {rows.map(row => (
-        <NewFieldRow key={row} itemId={detail.id} onDone={() => setRows(rows.filter(other => other !== row))} />
+        <NewFieldRow
+          key={row}
+          itemId={detail.id}
+          fields={[...detail.fields, ...notesOf(detail)]}
+          onDone={() => setRows(rows.filter(other => other !== row))}
+        />
       ))}
       <div>
         <IconButton

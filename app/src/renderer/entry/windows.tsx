@@ -4,7 +4,7 @@ import { useEffect, useEffectEvent, useRef, useState, type ReactNode } from 'rea
 import { FAILURES } from '#core/shared/failures.ts'
 import { CodeEditor } from '../parts/lazyEditor.tsx'
 import { blurFocused } from '../parts/focus.ts'
-import { DetailPane } from './panes.tsx'
+import { DetailPane, JournalCover } from './panes.tsx'
 import { PreviewCard } from './sections.tsx'
 import { changing } from '../state/changing.ts'
 import { useStore, useStoreApi, useT } from '../state/store.ts'
@@ -163,6 +163,7 @@ export function AnnotationWindow(target: Target) {
         {detail && shown !== undefined ? (
           <>
             <div className="tq-annowin__card" role="region" aria-label={detail.citeKey} tabIndex={0}>
+              <JournalCover detail={detail} />
               {detail.previewHtml ? (
                 <PreviewCard detail={detail} />
               ) : (

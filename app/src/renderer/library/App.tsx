@@ -2,7 +2,6 @@
 // notices.
 
 import { messageOf } from '#core/shared/messageOf.ts'
-import { DEFAULT_SETTINGS } from '#core/shared/settings.ts'
 import { useEffect, type DragEvent } from 'react'
 import { Dialogs } from '../dialogs/index.tsx'
 import { JournalCoverScan } from '../dialogs/JournalCoverScan.tsx'
@@ -191,18 +190,16 @@ export function App() {
 
 const SCROLLBAR_PX = 10
 
-/** What the table asks of the panes beside it. A side pane that the user has sized gives way only for a usable table. */
-function useRoomForColumns(): number | undefined {
+/** What the table asks of the panes beside it. */
+function useRoomForColumns(): number {
   const t = useT()
   const keys = useStore(state => state.settings.columns)
   const stored = useStore(state => state.settings.columnWidths)
-  const isSized = useStore(state => state.settings.layout.rightPaneWidth !== DEFAULT_SETTINGS.layout.rightPaneWidth)
-  return isSized ? undefined : Math.max(440, leastWidth(buildColumns(keys, t), stored) + SCROLLBAR_PX)
+  return Math.max(440, leastWidth(buildColumns(keys, t), stored) + SCROLLBAR_PX)
 }
 
 function Panes() {
   const t = useT()
-  const left = useStore(state => state.settings.layout.leftPaneWidth)
   const right = useStore(state => state.settings.layout.rightPaneVisible)
   const bottom = useStore(state => state.settings.layout.bottomPanelVisible)
   const { over, handlers } = useDropImport()
@@ -213,7 +210,7 @@ function Panes() {
   return (
     <div className="tq-panes">
       <ErrorBoundary>
-        <GroupsSidebar width={left} />
+        <GroupsSidebar />
       </ErrorBoundary>
       <Splitter orientation="vertical" label={t('splitter.groups')} {...splitLeft} />
       <main className="tq-centre" style={{ flexBasis: room }} {...handlers}>

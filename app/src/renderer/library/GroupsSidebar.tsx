@@ -19,6 +19,7 @@ import { Icon, type IconName } from '../parts/icons.tsx'
 import { oneClick } from '../parts/oneClick.ts'
 import { changing } from '../state/changing.ts'
 import { useStore, useStoreApi, useT } from '../state/store.ts'
+import { usePaneWidth } from './Splitter.tsx'
 
 /** Drag data: a sidebar row as its kind, ":" and its id; entries as their cite keys joined by ",". */
 const GROUPREF = 'application/x-tomarel-groupref'
@@ -68,7 +69,7 @@ function treeRows(groups: GroupNode[], states: ReadonlyMap<string, boolean>): Tr
 
 const ROW_HEIGHT = 28
 
-export function GroupsSidebar({ width }: { width: number }) {
+export function GroupsSidebar() {
   const t = useT()
   const store = useStoreApi()
   const groups = useStore(state => state.groups)
@@ -257,7 +258,7 @@ export function GroupsSidebar({ width }: { width: number }) {
   ]
 
   return (
-    <nav className="tq-sidebar" aria-label={t('sidebar.groups')} style={{ width }}>
+    <nav className="tq-sidebar" aria-label={t('sidebar.groups')} style={usePaneWidth('leftPaneWidth')}>
       <div className="tq-panebar" ref={newButtons}>
         <NewButton
           icon="plus"

@@ -31,7 +31,7 @@ import { CITEKEYS } from './GroupsSidebar.tsx'
 import { Icon } from '../parts/icons.tsx'
 import { runCommand } from './menuCommands.ts'
 import { useStore, useStoreApi, useT } from '../state/store.ts'
-import { findDefaultGroupId, visibleRows } from '../state/listing.ts'
+import { findDefaultGroupId, placeLeft, visibleRows } from '../state/listing.ts'
 
 const COL_DND = 'application/x-tomarel-col'
 const ROW_HEIGHT = 28
@@ -100,13 +100,23 @@ export function PublicationsTable() {
     return () => observer.disconnect()
   }, [])
 
+  /** Where the primary entry stood last. Once it was deleted, the keys go on from the place that it has left. */
+  const stood = useRef<{ rows: PublicationRow[]; index: number; left?: number | undefined }>(undefined)
+
   // Another search or group is read from its top, where the best hits are, unless it holds the primary entry.
   const view = [query, ftsIds, groupId]
   const lastView = useRef(view)
   useEffect(() => {
-    if (primaryIndex < 0 && view.some((part, i) => part !== lastView.current[i])) body.current!.scrollTop = 0
+    // The groups of a library that was just opened come after its rows.
+    const isOther = view.some((part, i) => lastView.current[i] !== undefined && part !== lastView.current[i])
     lastView.current = view
+    if (isOther) stood.current = undefined
+    else if (stood.current) stood.current.left ??= placeLeft(stood.current.rows, stood.current.index, shown)
+    if (isOther && primaryIndex < 0) body.current!.scrollTop = 0
   }, [shown])
+  useEffect(() => {
+    if (primaryIndex >= 0) stood.current = { rows: shown, index: primaryIndex }
+  }, [shown, primaryIndex])
 
   // The primary entry stays in view when another window, a search or a sort moved it.
   useEffect(() => {
@@ -139,8 +149,7 @@ export function PublicationsTable() {
     if (key === 'Delete' || key === 'Backspace') {
       if (!selectedItemId) return
       event.preventDefault()
-      // A key that is held deletes once.
-      return event.repeat ? undefined : void state.deleteSelection()
+      return void state.deleteSelection()
     }
     if (event.ctrlKey || event.metaKey || event.altKey) return
     if (key === 'Enter') {
@@ -150,17 +159,20 @@ export function PublicationsTable() {
     }
     const at = primaryIndex
     const page = Math.max(1, Math.floor((body.current?.clientHeight || 10 * ROW_HEIGHT) / ROW_HEIGHT) - 1)
+    const left = stood.current?.left
+    const below = left ?? 0
+    const above = (left ?? shown.length) - 1
     const target = {
-      ArrowDown: at < 0 ? 0 : Math.min(at + 1, last),
-      ArrowUp: at < 0 ? last : Math.max(at - 1, 0),
+      ArrowDown: at < 0 ? below : at + 1,
+      ArrowUp: at < 0 ? above : at - 1,
       Home: 0,
       End: last,
-      PageDown: at < 0 ? 0 : Math.min(at + page, last),
-      PageUp: at < 0 ? last : Math.max(at - page, 0),
+      PageDown: at < 0 ? below : at + page,
+      PageUp: at < 0 ? above : at - page,
     }[key]
     if (target !== undefined) {
       event.preventDefault()
-      return goTo(target, event.shiftKey)
+      return goTo(Math.max(0, Math.min(target, last)), event.shiftKey)
     }
     if (key.length === 1 && !event.repeat) typeAhead(event)
   }

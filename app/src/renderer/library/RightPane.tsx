@@ -5,19 +5,20 @@ import { Icon } from '../parts/icons.tsx'
 import { useStore, useT } from '../state/store.ts'
 import { AssistantPanel } from './AssistantPanel.tsx'
 import { HideButton, PaneSwitch } from './PaneBar.tsx'
+import { usePaneWidth } from './Splitter.tsx'
 
 const LEAST_SIDE_PANE = 260
 
 export function RightPane() {
   const t = useT()
   const setLayout = useStore(state => state.setLayout)
-  const width = useStore(state => state.settings.layout.rightPaneWidth)
+  const size = usePaneWidth('rightPaneWidth')
   const content = useStore(state => state.settings.layout.rightPaneContent)
   const documentId = useStore(state => state.documentId)
   const assistant = content === 'assistant'
   const showDetails = () => setLayout({ rightPaneContent: 'details' })
   return (
-    <aside className="tq-rightpane" style={{ width, minWidth: Math.min(width, LEAST_SIDE_PANE) }}>
+    <aside className="tq-rightpane" style={{ ...size, minWidth: Math.min(size.width, LEAST_SIDE_PANE) }}>
       <div className="tq-panebar">
         <PaneSwitch
           label={t('panel.content')}

@@ -1,17 +1,16 @@
 // The line between two panes, which the user drags.
 
 import { useRef, type PointerEvent } from 'react'
-import type { LayoutSettings } from '#core/shared/settings.ts'
+import { DEFAULT_SETTINGS, type LayoutSettings } from '#core/shared/settings.ts'
 import { useStore, useStoreApi } from '../state/store.ts'
 
-/** Reports the pointer's way while it is dragged; the arrow keys move it too. Each drag or key begins and ends with a call. */
+/** Reports the pointer's way while it is dragged; the arrow keys move it too. Each drag or key ends with a call. */
 export function Splitter({
   orientation,
   label,
   value,
   low,
   high,
-  onStart,
   onDrag,
   onCommit,
 }: {
@@ -21,7 +20,6 @@ export function Splitter({
   value: number
   low: number
   high: number
-  onStart: () => void
   onDrag: (delta: number) => void
   onCommit: () => void
 }) {
@@ -49,7 +47,6 @@ export function Splitter({
         event.currentTarget.setPointerCapture(event.pointerId)
         from.current = at(event)
         document.body.classList.add('tq-resizing')
-        onStart()
       }}
       onPointerMove={event => {
         if (from.current === undefined) return
@@ -63,7 +60,6 @@ export function Splitter({
         const step = event.key === back ? -16 : event.key === on ? 16 : 0
         if (!step) return
         event.preventDefault()
-        onStart()
         onDrag(step)
         onCommit()
       }}
@@ -81,26 +77,31 @@ type PaneSize = keyof typeof PANES
 /** What a splitter of this size calls: the layout follows the drag and is written once, at its end. */
 export function useSplitter(size: PaneSize) {
   const store = useStoreApi()
-  const { low, high, sign } = PANES[size]
+  const { pane, extent, low, high, sign } = PANES[size]
   const value = useStore(state => state.settings.layout[size])
+  const dragged = useRef<number>(undefined)
   return {
     value,
     low,
     high,
-    // In a small window the panes may be smaller than the layout has them.
-    onStart: () => {
-      const shown: Partial<LayoutSettings> = {}
-      for (const [name, { pane, extent }] of Object.entries(PANES) as [PaneSize, (typeof PANES)[PaneSize]][]) {
-        const element = document.querySelector<HTMLElement>(pane)
-        if (element) shown[name] = element[extent]
-      }
-      store.getState().setLayout(shown, false)
-    },
     onDrag: (delta: number) => {
-      const { settings, setLayout } = store.getState()
-      const value = Math.min(Math.max(settings.layout[size] + sign * delta, low), high)
-      setLayout({ [size]: value } as Partial<LayoutSettings>, false)
+      // In a small window the pane may be smaller than the layout has it.
+      const from = dragged.current ?? document.querySelector<HTMLElement>(pane)![extent]
+      const to = (dragged.current = Math.min(Math.max(from + sign * delta, low), high))
+      // The default size is one that nobody has chosen.
+      const chosen = to === DEFAULT_SETTINGS.layout[size] ? to + 1 : to
+      store.getState().setLayout({ [size]: chosen } as Partial<LayoutSettings>, false)
     },
-    onCommit: () => store.getState().setLayout({}),
+    onCommit: () => {
+      dragged.current = undefined
+      store.getState().setLayout({})
+    },
   }
+}
+
+/** How wide a side pane is. One whose width the user has chosen gives way only for a usable table. */
+export function usePaneWidth(size: 'leftPaneWidth' | 'rightPaneWidth') {
+  const width = useStore(state => state.settings.layout[size])
+  const isChosen = width !== DEFAULT_SETTINGS.layout[size]
+  return { width, ...(isChosen && { flexShrink: 1 }) }
 }

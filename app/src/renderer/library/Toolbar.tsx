@@ -5,6 +5,7 @@ import type { MenuCommand } from '#core/shared/commands.ts'
 import type { TextKey } from '#core/shared/i18n.ts'
 import { Icon, type IconName } from '../parts/icons.tsx'
 import { oneClick } from '../parts/oneClick.ts'
+import { visibleRows } from '../state/listing.ts'
 import { useStore, useStoreApi, useT } from '../state/store.ts'
 import { runCommand } from './menuCommands.ts'
 import { focusTable } from './PublicationsTable.tsx'
@@ -12,6 +13,7 @@ import { focusTable } from './PublicationsTable.tsx'
 export function Toolbar() {
   const store = useStoreApi()
   const itemId = useStore(state => state.selectedItemId)
+  const isShown = useStore(state => visibleRows(state).some(({ id }) => id === state.selectedItemId))
   /** The keys that follow belong to the table. */
   const press = (act: (event: MouseEvent) => unknown) => (event: MouseEvent) => {
     focusTable()
@@ -25,9 +27,9 @@ export function Toolbar() {
       <Tool
         icon="trash"
         label="toolbar.delete"
-        disabled={!itemId}
+        disabled={!isShown}
         // The primary entry alone; the menu's Delete takes the whole selection.
-        onClick={press(oneClick(() => itemId && store.getState().edit({ kind: 'deleteEntry', itemId })))}
+        onClick={press(() => itemId && store.getState().edit({ kind: 'deleteEntry', itemId }))}
       />
       <span className="tq-gap" />
       <Tool icon="online" label="toolbar.online" onClick={run('online')} />

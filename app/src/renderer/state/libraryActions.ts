@@ -11,7 +11,7 @@ import {
 import { FAILURES } from '#core/shared/failures.ts'
 import { messageOf } from '#core/shared/messageOf.ts'
 import { changing } from './changing.ts'
-import { findDefaultGroupId, nextSort, successor, visibleRows } from './listing.ts'
+import { findDefaultGroupId, nextSort, visibleRows } from './listing.ts'
 import type { ActionTools, OpenDialog } from './store.ts'
 
 const FIRST_ROWS = 100
@@ -70,6 +70,14 @@ export function libraryActions({ bridge, get, set, attempt }: ActionTools, leave
       await get().loadDetail()
     }, undefined)
 
+  /** Searches again, for the hits know nothing of a new entry, and ends a search that doesn't find it. */
+  async function searchWith(itemId: string): Promise<void> {
+    const { query, setQuery } = get()
+    if (!query.trim()) return
+    await setQuery(query)
+    if (!get().ftsIds?.includes(itemId)) await setQuery('')
+  }
+
   /** Loads groups and rows; when the selected group is gone, those of the library. */
   async function loadLists(): Promise<void> {
     const listed = get().selectedGroupId ?? findDefaultGroupId(get().groups)
@@ -121,15 +129,7 @@ export function libraryActions({ bridge, get, set, attempt }: ActionTools, leave
     showCoverScan: coverScan => set({ coverScan }),
 
     // Keys wait until the selection is settled too: an arrow key goes on from it.
-    reloadAfterExternalChange: (dirty = true) =>
-      changing(async () => {
-        const { selectedItemId: primary } = get()
-        const next = primary === undefined ? undefined : successor(visibleRows(get()), [primary])
-        await get().refresh({ dirty })
-        // Undone or deleted elsewhere, the primary entry leaves its place to the next row.
-        const isLost = primary !== undefined && get().selectedItemId === undefined
-        if (isLost && visibleRows(get()).some(({ id }) => id === next)) await get().selectItem(next!)
-      }),
+    reloadAfterExternalChange: (dirty = true) => changing(() => get().refresh({ dirty })),
 
     async refresh({ dirty, detail } = {}) {
       const { documentId, editorMode } = get()
@@ -249,17 +249,18 @@ export function libraryActions({ bridge, get, set, attempt }: ActionTools, leave
             unsent.set('field' in command ? `${command.kind} ${command.field}` : command.kind, command)
         })
         // At once, or a second click on Delete would mean the same entry.
-        if (command.kind === 'deleteEntry')
-          get().leaveSelection([command.itemId], successor(visibleRows(get()), [command.itemId]))
+        if (command.kind === 'deleteEntry') get().select([])
         const { dirty, affectedItemId, detail } = await answer
         set({ error: undefined })
         if (['addEntry', 'duplicateEntry', 'mergeEntries'].includes(command.kind) && !editorMode)
           set({ selectedGroupId: undefined })
         // Whoever selected another entry meanwhile keeps it.
         const follows = get().selectedItemId === primary || (command.kind === 'addEntry' && !editorMode)
-        if (follows && affectedItemId && affectedItemId !== primary) get().select([affectedItemId])
+        const made = follows && affectedItemId !== primary ? affectedItemId : undefined
+        if (made) get().select([made])
         // Before the rest: what is typed now is meant for the new entry.
         if (command.kind === 'addEntry' && affectedItemId && !editorMode) get().openEditor(affectedItemId)
+        if (made) await searchWith(made)
         await get().refresh({ dirty, ...(detail && { detail }) })
       }, undefined),
 
@@ -267,10 +268,8 @@ export function libraryActions({ bridge, get, set, attempt }: ActionTools, leave
       attempt(async () => {
         const { documentId, selectedIds } = get()
         if (!documentId || !selectedIds.length) return
-        const answer = changing(() => bridge.batchEdit({ documentId, itemIds: selectedIds, op }))
-        const next = successor(visibleRows(get()), selectedIds)
-        const { dirty } = await answer
-        if (op.kind === 'delete') get().leaveSelection(selectedIds, next)
+        const { dirty } = await changing(() => bridge.batchEdit({ documentId, itemIds: selectedIds, op }))
+        if (op.kind === 'delete') get().leaveSelection(selectedIds)
         await get().refresh({ dirty })
       }, undefined),
 

@@ -46,12 +46,11 @@ export function rangeBetween(ordered: string[], from: string | undefined, to: st
   return ordered.slice(Math.min(a, b), Math.max(a, b) + 1)
 }
 
-/** The row that takes the place of those that go: the next one that stays, else the last before them. */
-export function successor(rows: PublicationRow[], gone: readonly string[]): string | undefined {
-  const leaving = new Set(gone)
-  const stays = ({ id }: PublicationRow) => !leaving.has(id)
-  const after = rows.findLastIndex(row => !stays(row)) + 1
-  return (rows[after] ?? rows.findLast(stays))?.id
+/** The index of the row that moved up to where another one stood; nothing while that one is still there. */
+export function placeLeft(before: PublicationRow[], index: number, now: PublicationRow[]): number | undefined {
+  const there = new Set(now.map(({ id }) => id))
+  if (there.has(before[index]!.id)) return undefined
+  return before.slice(0, index).filter(({ id }) => there.has(id)).length
 }
 
 /**

@@ -10,8 +10,8 @@ export interface SelectionActions {
    * The primary one's detail is still to be loaded.
    */
   select: (itemIds: readonly string[], primary?: string, anchor?: string) => void
-  /** Takes these entries out of the selection. Where none is left, `next` takes their place. */
-  leaveSelection: (gone: readonly string[], next?: string) => void
+  /** Takes these entries out of the selection. */
+  leaveSelection: (gone: readonly string[]) => void
   selectItem: (itemId: string) => Promise<void>
   /** Selects an entry that the table may not show: leaves the group or the search that hides it. */
   revealItem: (itemId: string) => Promise<void>
@@ -38,6 +38,15 @@ export function selectionActions({ bridge, get, set, attempt }: ActionTools): Se
     return find()
   }
 
+  /** Selects entries of the group on show, and ends a search that hides any of them. */
+  async function reveal(ids: string[]): Promise<void> {
+    if (!ids.length) return
+    const shown = new Set(shownIds())
+    if (!ids.every(id => shown.has(id))) await get().setQuery('')
+    get().select(ids)
+    await get().loadDetail()
+  }
+
   async function selectAnswered(ids: string[]): Promise<void> {
     if (!ids.length) return
     const library = findDefaultGroupId(get().groups)
@@ -45,8 +54,7 @@ export function selectionActions({ bridge, get, set, attempt }: ActionTools): Se
       set({ selectedGroupId: library })
       await get().loadPublications()
     }
-    get().select(ids)
-    await get().loadDetail()
+    await reveal(ids)
   }
 
   const shownIds = () => visibleRows(get()).map(row => row.id)
@@ -68,12 +76,11 @@ export function selectionActions({ bridge, get, set, attempt }: ActionTools): Se
       })
     },
 
-    leaveSelection(gone, next) {
+    leaveSelection(gone) {
       const { selectedIds, selectedItemId, select } = get()
       const leaving = new Set(gone)
       const rest = selectedIds.filter(id => !leaving.has(id))
-      if (rest.length) select(rest, rest.find(id => id === selectedItemId) ?? rest.at(-1))
-      else select(next === undefined ? [] : [next])
+      select(rest, rest.find(id => id === selectedItemId) ?? rest.at(-1))
     },
 
     selectItem(itemId) {
@@ -83,10 +90,7 @@ export function selectionActions({ bridge, get, set, attempt }: ActionTools): Se
 
     async revealItem(itemId) {
       const shown = () => get().rows.some(row => row.id === itemId)
-      const found = await findInLibrary(1, () => (shown() ? [itemId] : []))
-      if (!found.length) return
-      if (!shownIds().includes(itemId)) await get().setQuery('')
-      await get().selectItem(itemId)
+      await reveal(await findInLibrary(1, () => (shown() ? [itemId] : [])))
     },
 
     toggleSelect(itemId) {
@@ -114,13 +118,13 @@ export function selectionActions({ bridge, get, set, attempt }: ActionTools): Se
 
     async selectByCiteKey(citeKey) {
       const key = citeKey.toLowerCase()
-      const [id] = await findInLibrary(1, () =>
+      const ids = await findInLibrary(1, () =>
         get()
           .rows.filter(row => row.citeKey.toLowerCase() === key)
           .slice(0, 1)
           .map(row => row.id),
       )
-      if (id !== undefined) await get().selectItem(id)
+      await reveal(ids)
     },
 
     async selectByCiteKeys(citeKeys) {
@@ -130,9 +134,7 @@ export function selectionActions({ bridge, get, set, attempt }: ActionTools): Se
         const byKey = new Map(get().rows.map(row => [row.citeKey.toLowerCase(), row.id]))
         return keys.flatMap(key => byKey.get(key) ?? [])
       })
-      if (!ids.length) return
-      get().select(ids)
-      await get().loadDetail()
+      await reveal(ids)
     },
 
     selectFromAux: () =>

@@ -127,32 +127,38 @@ test('the rows stay until those of the next search are found', async () => {
   expect([state().searched, state().ftsIds]).toEqual(['b', ['2']])
 })
 
-test('the next row takes the place of deleted ones, and hidden entries stay', async () => {
-  const rows = (ids: string[]) => () => ({ rows: ids.map(row), total: ids.length })
-  const deleting = (ids: string[]) => {
-    answers.listPublications = rows(ids)
-    return state().deleteSelection()
-  }
+test('after a deletion nothing is selected, and hidden entries are not deleted', async () => {
+  const nothing = { selectedIds: [], selectedItemId: undefined, detail: undefined }
   await state().selectItem('3')
-  await deleting(['1', '2', '4', '5'])
-  expect(state()).toMatchObject({ selectedIds: ['4'], selectedItemId: '4', detail: { id: '4' } })
-  state().toggleSelect('5')
-  await deleting(['1', '2'])
-  expect(state().selectedIds).toEqual(['2'])
-  state().toggleSelect('1')
+  await Promise.all([state().deleteSelection(), state().deleteSelection()])
+  expect(state()).toMatchObject(nothing)
+  state().select(['4', '5'])
+  await state().deleteSelection()
+  expect(state()).toMatchObject(nothing)
+  expect(requests('batchEdit')).toMatchObject([{ itemIds: ['4', '5'] }])
+  state().select(['1', '2'])
   answers.ftsSearch = () => ({ available: true, ids: ['1'] })
   await state().setQuery('x')
-  await deleting(['2'])
+  await state().deleteSelection()
   const commands = requests('applyEdit').map(request => (request as { command: object }).command)
   expect(commands).toEqual(['3', '1'].map(itemId => ({ kind: 'deleteEntry', itemId })))
-  expect(state().selectedIds).toEqual(['2'])
 })
 
-test('what follows a deletion, a paste or an undo means what it leaves selected', async () => {
-  await state().selectItem('2')
-  await Promise.all([state().deleteSelection(), state().deleteSelection()])
-  expect(requests('applyEdit')).toMatchObject([{ command: { itemId: '2' } }, { command: { itemId: '3' } }])
+test('a new entry ends a search that doesn’t find it, an import doesn’t', async () => {
+  answers.ftsSearch = ({ query }: { query: string }) => ({ available: true, ids: query === 'new' ? ['5'] : ['1'] })
+  answers.applyEdit = () => ({ dirty: true, affectedItemId: '5' })
+  const queries = []
+  for (const query of ['new', 'old']) {
+    await state().setQuery(query)
+    await state().afterImport({ dirty: true, addedIds: ['4'], warnings: [] })
+    queries.push(state().query)
+    await state().edit({ kind: 'addEntry', entryType: 'misc' })
+    queries.push(state().query)
+  }
+  expect(queries).toEqual(['new', 'new', 'old', ''])
+})
 
+test('what follows a paste or an undo means what it leaves selected', async () => {
   const pasting = state().afterImport({ dirty: true, addedIds: ['4'], warnings: [] })
   expect(state().selectedIds).toEqual(['4'])
   await pasting
@@ -166,7 +172,7 @@ test('what follows a deletion, a paste or an undo means what it leaves selected'
   const end = store.subscribe(() => keysWait.push('busy' in document.documentElement.dataset))
   await state().reloadAfterExternalChange()
   end()
-  expect(state().selectedIds).toEqual(['5'])
+  expect(state().selectedIds).toEqual([])
   expect(keysWait).not.toContain(false)
 })
 
@@ -235,10 +241,16 @@ test('an entry that a group or a search hides is revealed', async () => {
   answers.listPublications = ({ groupId }: { groupId: string }) => ({
     rows: (groupId === 'lib' ? IDS : ['1']).map(row),
   })
-  await state().selectGroup('other')
-  await state().setQuery('title 1')
-  await state().revealItem('4')
-  expect(state()).toMatchObject({ selectedGroupId: 'lib', query: '', selectedIds: ['4'] })
+  for (const [reveal, selectedIds] of [
+    [() => state().revealItem('4'), ['4']],
+    [() => state().selectByCiteKey('Key-4'), ['4']],
+    [() => state().selectByCiteKeys(['key-1', 'key-4']), ['1', '4']],
+  ] as const) {
+    await state().selectGroup('other')
+    await state().setQuery('title 1')
+    await reveal()
+    expect(state()).toMatchObject({ selectedGroupId: 'lib', query: '', selectedIds })
+  }
 })
 
 test('a second press of Accept while the first is under way makes no second entry', async () => {
