@@ -1,6 +1,7 @@
 // What a screen reader is told of the windows, as the browser itself works it out.
-import type { Page } from 'playwright-core'
+import type { Locator, Page } from 'playwright-core'
 import { afterAll, beforeAll, expect, test } from 'vitest'
+import { COLOR_FIELD } from '#core/model/colors.ts'
 import { openLibrary } from './libraries.ts'
 import { startProgram, type Program } from './program.ts'
 
@@ -16,6 +17,8 @@ interface Heard {
   name: string
   focusable?: boolean
   focused?: boolean
+  description: string
+  selected?: boolean
   /** Of what sets a size. */
   valuetext?: string
 }
@@ -24,11 +27,12 @@ async function heard(page: Page): Promise<Heard[]> {
   const session = await page.context().newCDPSession(page)
   const { nodes } = await session.send('Accessibility.getFullAXTree')
   await session.detach()
-  return nodes.map(({ ignored, role, name, properties = [] }) => ({
+  return nodes.map(({ ignored, role, name, description, properties = [] }) => ({
     ...Object.fromEntries(properties.map(each => [each.name, each.value.value])),
     ignored,
     role: String(role?.value),
     name: String(name?.value ?? ''),
+    description: String(description?.value ?? ''),
   }))
 }
 
@@ -74,9 +78,61 @@ test('whatever takes the keyboard has a name, in every window', async () => {
   await page.getByRole('dialog').waitFor()
   expect(await nameless(page)).toEqual([])
   await page.keyboard.press('Escape')
+  await page.keyboard.press('Control+Alt+j')
+  await page.getByRole('textbox', { name: 'Script' }).waitFor()
+  await page.getByRole('dialog').getByRole('button', { name: 'Schließen' }).click()
   const editor = await program.nextPage(() => row('a').dblclick())
   await editor.getByRole('textbox').first().waitFor()
   expect(await nameless(editor)).toEqual([])
+})
+
+test('whoever listens is told what a search found, the group and colour chosen, and that a cite key is taken', async () => {
+  const { page, row } = await openLibrary(program, `${TEXT}\n@misc{B, ${COLOR_FIELD} = {4}}`)
+  const told = () => page.getByRole('status').filter({ hasText: /./ }).allInnerTexts()
+  const group = async () => (await heard(page)).find(({ role, selected }) => role === 'treeitem' && selected)?.name
+  expect(await group()).toBe('Library')
+  expect((await heard(page)).filter(({ role, description }) => role === 'row' && description)).toMatchObject([
+    { name: expect.stringContaining('misc'), description: 'Green' },
+  ])
+  await page.locator('.tq-search__input').fill('other')
+  await expect.poll(told).toEqual(['Library: 1 von 3 Zeilen'])
+  await page.getByRole('treeitem', { name: 'Keywords' }).click()
+  await expect.poll(group).toBe('Keywords')
+
+  await page.locator('.tq-search__input').fill('')
+  const editor = await program.nextPage(() => row('a').dblclick())
+  const key = editor.getByRole('textbox', { name: 'Zitierschlüssel' })
+  await key.fill('b')
+  await editor.getByRole('status').getByRole('img', { name: 'Another entry already uses this cite key' }).waitFor()
+  expect((await heard(editor)).find(({ focused, role }) => focused && role === 'textbox')).toMatchObject({
+    description: 'Another entry already uses this cite key',
+  })
+})
+
+test('with forced colours one sees what is selected, and the colours of labels', async () => {
+  const { page, row } = await openLibrary(program, TEXT)
+  await page.emulateMedia({ forcedColors: 'active' })
+  const look = async (place: Locator) => {
+    await page.mouse.move(0, 0)
+    return (await place.screenshot()).toString('base64')
+  }
+  const changes = async (place: Locator, act = () => place.click()) => {
+    const before = await look(place)
+    await act()
+    await expect.poll(() => look(place)).not.toBe(before)
+  }
+  await changes(row('b'))
+  await changes(page.getByRole('treeitem').last())
+  await row('a').click()
+  await page.getByRole('img', { name: 'sum' }).first().waitFor()
+  await changes(row('a'), async () => {
+    const color = (name: string) => page.getByRole('menuitemradio', { name })
+    await row('a').click({ button: 'right' })
+    expect(await look(color('Red'))).not.toBe(await look(color('Green')))
+    await color('Red').click()
+  })
+  await page.keyboard.press('Control+,')
+  await changes(page.getByRole('dialog').getByRole('navigation').getByRole('button').last())
 })
 
 test('the buttons above the groups show words where all of them fit', async () => {

@@ -49,10 +49,24 @@ test('the console runs a script once, the window shows its changes, and one Undo
   expect(await editor.innerText()).toBe(code)
 
   await run('console.log("so far")\nnull.x', "Error (line 2): Cannot read properties of null (reading 'x')")
-  await editor.press('Escape')
   await close()
   await page.keyboard.press('Control+z')
   await expect.poll(() => row('Old').count()).toBe(2)
+})
+
+test('Escape ends a search in the script, then leaves the script, then closes the console', async () => {
+  const { page, editor } = await openConsole('@misc{a}')
+  const search = page.locator('.cm-search')
+  await editor.press('Control+f')
+  await search.waitFor()
+  await page.keyboard.press('Escape')
+  await search.waitFor({ state: 'detached' })
+  await page.keyboard.type('typed')
+  expect(await editor.innerText()).toContain('typed')
+  await page.keyboard.press('Escape')
+  expect(await page.evaluate(() => document.activeElement!.textContent)).toBe('Run')
+  await page.keyboard.press('Escape')
+  await editor.waitFor({ state: 'detached' })
 })
 
 test('a window shows what a change hook made of its own edit', async () => {

@@ -211,6 +211,7 @@ export const englishOnly = {
   'scripting.title': 'Script Console',
   'scripting.hint':
     'Write JavaScript to automate this library — the quireworks API is available. Scripts run with the app’s full access; one run is a single Undo. Only run scripts you trust.',
+  'scripting.code': 'Script',
   'scripting.run': 'Run',
   'scripting.running': 'Running…',
   'scripting.runHint': 'Run with ⌘↵ / Ctrl+↵',

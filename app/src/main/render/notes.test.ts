@@ -84,6 +84,12 @@ test.each(['> ', '- ', '1. ', '\\cite{', '\\cite['])('a text that begins with �
     expect(render(text)).toContain('end')
 })
 
+test('lists within lists take no longer than others, and a paragraph without end is shown as text', () => {
+  const stairs = Array.from({ length: 1000 }, (_, depth) => `${'  '.repeat(depth)}- x`)
+  expect(renderNotes(stairs.join('\n'), known).match(/<ul>/g)!.length).toBeLessThanOrEqual(51)
+  expect(renderNotes(`${'word '.repeat(2_000_000)}<end>`, known)).toMatch(/^<p>word word .*&lt;end&gt;<.p>\n$/)
+})
+
 test.each(['[', '\\[', '\\\\[[', '\\cite[a]{'])(
   'the time for a text of “%s” alone grows with its length',
   { timeout: 10_000 },

@@ -78,7 +78,18 @@ const markdown = new Marked({
 /** Where a line opens so many lists and quotations within each other that the converter would take minutes, or fail. */
 const TOO_DEEP_RE = /^([ \t]*)(?=(?:(?:>|(?:[-+*]|\d{1,9}[.)])[ \t])[ \t]*){50})/gm
 
-const toHtml = (source: string): string => markdown.parse(source.replace(TOO_DEEP_RE, '$1\\'), { async: false })
+/** Each level of a list costs the converter once more all that stands in it. */
+const TOO_FAR_IN_RE = /^([ \t]{100})[ \t]+/gm
+
+function toHtml(source: string): string {
+  try {
+    const within = source.replace(TOO_FAR_IN_RE, '$1').replace(TOO_DEEP_RE, '$1\\')
+    return markdown.parse(within, { async: false })
+  } catch {
+    // A paragraph of many millions of letters is too much for the converter. As text it can be read and mended.
+    return `<p>${escapeHtml(source).replace(/\n{2,}/g, '</p>\n<p>')}</p>\n`
+  }
+}
 
 const BASE_TAGS = `p br em strong b i code pre ul ol li blockquote h1 h2 h3 h4 h5 h6 a sup sub hr del span
   table thead tbody tr th td`.split(/\s+/)

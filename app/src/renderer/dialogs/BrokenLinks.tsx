@@ -71,8 +71,10 @@ export function BrokenLinks({ onClose }: DialogProps) {
       aside={count ? t(count === 1 ? 'broken.summary' : 'broken.summaryPlural', { count }) : ''}
       onClose={onClose}
     >
-      {searching && <p className="tq-modal__empty">{t('common.scanning')}</p>}
-      {links && !count && <NothingFound text={t('broken.none')} />}
+      <div role="status">
+        {searching && <p className="tq-modal__empty">{t('common.scanning')}</p>}
+        {links && !count && <NothingFound text={t('broken.none')} />}
+      </div>
       {links && count > 0 && (
         <LongList count={count} rowHeight={ROW_HEIGHT}>
           {index => row(links[index]!)}

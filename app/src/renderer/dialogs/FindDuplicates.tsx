@@ -32,8 +32,10 @@ export function FindDuplicates({ onClose }: DialogProps) {
       aside={found && rows.length > 0 ? t('dup.summary', { groups: groups.length, total: found.total }) : ''}
       onClose={onClose}
     >
-      {searching && <p className="tq-modal__empty">{t('dup.scanning')}</p>}
-      {found && !rows.length && <NothingFound text={t('dup.none')} />}
+      <div role="status">
+        {searching && <p className="tq-modal__empty">{t('dup.scanning')}</p>}
+        {found && !rows.length && <NothingFound text={t('dup.none')} />}
+      </div>
       {rows.length > 0 && (
         <LongList count={rows.length} rowHeight={ROW_HEIGHT}>
           {index => {

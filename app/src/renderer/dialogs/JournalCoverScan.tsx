@@ -87,35 +87,37 @@ export function JournalCoverScan({ documentId, onClose }: { documentId: string; 
         <IconButton icon="close" label={t('common.close')} className="tq-btn--quiet" onClick={onClose} />
       </div>
       <div className="tq-modal__body">
-        {!found && <p className="tq-modal__empty">{t('covers.scanning')}</p>}
-        {found && !failure && !proposals.length && !missing && <NothingFound text={t('covers.allHaveCovers')} />}
-        {found && !failure && !proposals.length && missing > 0 && (
-          <p className="tq-modal__empty">{t('covers.noneFound')}</p>
-        )}
-        {proposals.length > 0 && (
-          <>
+        <div role="status">
+          {!found && <p className="tq-modal__empty">{t('covers.scanning')}</p>}
+          {found && !failure && !proposals.length && !missing && <NothingFound text={t('covers.allHaveCovers')} />}
+          {found && !failure && !proposals.length && missing > 0 && (
+            <p className="tq-modal__empty">{t('covers.noneFound')}</p>
+          )}
+          {proposals.length > 0 && (
             <p className="tq-hint">
               {t('covers.found', { found: proposals.length, missing })} {capped && `${t('covers.capped')} `}
               {t('covers.reviewHint')}
             </p>
-            <div className="tq-covers">
-              {proposals.map(({ journal, picture, wikiTitle, sourceUrl }) => {
-                const on = !unticked.includes(journal)
-                return (
-                  <label key={journal} className={`tq-covers__item${on ? ' tq-covers__item--on' : ''}`}>
-                    <input type="checkbox" checked={on} onChange={() => toggle(journal)} />
-                    <img src={picture} alt="" />
-                    <span className="tq-cut" title={journal}>
-                      {journal}
-                    </span>
-                    <span className="tq-cut tq-hint" title={sourceUrl}>
-                      {wikiTitle}
-                    </span>
-                  </label>
-                )
-              })}
-            </div>
-          </>
+          )}
+        </div>
+        {proposals.length > 0 && (
+          <div className="tq-covers">
+            {proposals.map(({ journal, picture, wikiTitle, sourceUrl }) => {
+              const on = !unticked.includes(journal)
+              return (
+                <label key={journal} className={`tq-covers__item${on ? ' tq-covers__item--on' : ''}`}>
+                  <input type="checkbox" checked={on} onChange={() => toggle(journal)} />
+                  <img src={picture} alt="" />
+                  <span className="tq-cut" title={journal}>
+                    {journal}
+                  </span>
+                  <span className="tq-cut tq-hint" title={sourceUrl}>
+                    {wikiTitle}
+                  </span>
+                </label>
+              )
+            })}
+          </div>
         )}
       </div>
       {failure && (

@@ -39,12 +39,14 @@ export function OnlineSearch({ onClose }: DialogProps) {
     if (!(await importOnline(hit))) setImported(hits => hits.filter(each => each !== hit))
   }
 
+  const count = results?.length ?? 0
   return (
     <Modal
       wide
-      list={!!results?.length}
+      list={count > 0}
       title={t('online.title')}
       label={t('online.ariaLabel')}
+      aside={count ? t(count === 1 ? 'footer.row' : 'footer.rows', { count }) : ''}
       failure={error}
       bar={
         <>
@@ -76,9 +78,11 @@ export function OnlineSearch({ onClose }: DialogProps) {
       onSubmit={() => void search()}
       onClose={onClose}
     >
-      {!searching && !results?.length && !error && (
-        <p className="tq-modal__empty">{t(results ? 'table.empty' : 'online.prompt')}</p>
-      )}
+      <div role="status">
+        {!searching && !results?.length && !error && (
+          <p className="tq-modal__empty">{t(results ? 'table.empty' : 'online.prompt')}</p>
+        )}
+      </div>
       {results?.map((hit, index) => (
         <div className="tq-item" key={index}>
           <div className="tq-item__text">

@@ -51,7 +51,14 @@ export function ScriptConsole({ onClose }: DialogProps) {
           if (!event.repeat) void run()
         }}
       >
-        <CodeEditor value={code} onChange={setCode} language="javascript" minHeight="220px" autoFocus />
+        <CodeEditor
+          label={t('scripting.code')}
+          value={code}
+          onChange={setCode}
+          language="javascript"
+          minHeight="220px"
+          autoFocus
+        />
       </div>
       <div className="tq-script__run">
         <span className="tq-hint">{t('scripting.runHint')}</span>

@@ -155,6 +155,8 @@ export function Identity({ detail }: { detail: ItemDetail }) {
           <input
             id="cite-key"
             className={`tq-input tq-mono${warning ? ' tq-input--warn' : ''}`}
+            aria-invalid={warning !== undefined}
+            aria-describedby="cite-key-warning"
             value={text}
             spellCheck={false}
             onChange={({ target }) => {
@@ -170,11 +172,13 @@ export function Identity({ detail }: { detail: ItemDetail }) {
             onBlur={() => commit(key || detail.citeKey, key || detail.citeKey)}
             onKeyDown={leaveOnEnter}
           />
-          {warning && (
-            <span className="tq-identity__warning" role="img" aria-label={warning} title={warning}>
-              <Icon name="warning" />
-            </span>
-          )}
+          <span id="cite-key-warning" className="tq-identity__warning" role="status">
+            {warning && (
+              <span role="img" aria-label={warning} title={warning}>
+                <Icon name="warning" />
+              </span>
+            )}
+          </span>
           <button
             className="tq-btn"
             title={t('detail.generateTitle')}
@@ -347,6 +351,7 @@ function Notes(props: { detail: ItemDetail; readOnly: boolean; editing: boolean;
       />
       {editing && !readOnly ? (
         <CodeEditor
+          label={t('panel.annotation')}
           value={value}
           onChange={type}
           onBlur={text => commit(text, text)}

@@ -172,6 +172,7 @@ export function AnnotationWindow(target: Target) {
             </div>
             <CodeEditor
               key={documentId + itemId}
+              label={t('panel.annotation')}
               value={shown}
               onChange={text => {
                 draft.current = text

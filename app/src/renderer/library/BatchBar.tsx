@@ -65,7 +65,9 @@ export function BatchBar() {
       aria-label={t('batch.actions')}
       style={panel ? place : undefined}
     >
-      <span className="tq-batchbar__count">{t('common.itemsSelected', { count })}</span>
+      <span className="tq-batchbar__count" role="status">
+        {t('common.itemsSelected', { count })}
+      </span>
       <input
         className="tq-input"
         placeholder={t('batch.field')}

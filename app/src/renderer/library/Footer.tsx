@@ -32,15 +32,17 @@ export function Footer() {
     : []
   return (
     <footer className="tq-footer">
-      {open && (
-        <span>
-          {group ? `${group}: ` : ''}
-          {count}
-        </span>
-      )}
-      {loading && <span>{t('common.loading')}</span>}
-      {importing && <span>{t('footer.importing')}</span>}
-      {!importing && imported.length > 0 && <span>{t('footer.imported', { parts: imported.join(', ') })}</span>}
+      <div role="status" aria-atomic={false}>
+        {open && (
+          <span>
+            {group ? `${group}: ` : ''}
+            {count}
+          </span>
+        )}
+        {loading && <span>{t('common.loading')}</span>}
+        {importing && <span>{t('footer.importing')}</span>}
+        {!importing && imported.length > 0 && <span>{t('footer.imported', { parts: imported.join(', ') })}</span>}
+      </div>
       {error && (
         <span className="tq-footer__error" role="alert">
           {t('footer.error', { error })}

@@ -282,6 +282,7 @@ export function GroupsSidebar() {
       <div
         className="tq-sidebar__list"
         role="tree"
+        aria-label={t('sidebar.groups')}
         ref={list}
         onKeyDown={onKeyDown}
         onFocus={() => {
@@ -379,6 +380,7 @@ function GroupRow(props: {
       tabIndex={props.reachable ? 0 : -1}
       aria-label={name}
       aria-current={selected || undefined}
+      aria-selected={selected}
       aria-expanded={open}
       aria-level={props.depth + 1}
       style={{ position: 'absolute', top: props.top, ['--depth' as string]: props.depth }}

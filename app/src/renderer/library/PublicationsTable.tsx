@@ -324,6 +324,7 @@ const Line = memo(function Line(props: {
       role="row"
       aria-rowindex={props.index + 2}
       aria-selected={selected}
+      aria-description={LABEL_COLORS.find(({ hex }) => hex === row.color)?.name}
       style={style}
       draggable
       onClick={event => props.onClick(row, event)}

@@ -23,16 +23,29 @@ export function FloatingPanel({
   children: ReactNode
 }) {
   const t = useT()
-  const percent = progress?.total ? Math.round((progress.done / progress.total) * 100) : 0
+  const { done, total } = progress ?? { done: 0, total: 0 }
+  const percent = total ? Math.round((done / total) * 100) : 0
+  // Each tenth of the work is read out, and its end: all steps would drown everything else.
+  const tenths = (steps: number) => Math.floor((10 * steps) / total)
+  const isTold = !total || tenths(done) > tenths(done - 1)
   return (
     <div className={className} role="dialog" aria-label={title}>
       <div className="tq-oa__head">
         {title}
-        <span className="tq-oa__count">{count}</span>
+        <span className="tq-oa__count" role="status" aria-live={isTold ? 'polite' : 'off'}>
+          {count}
+        </span>
         <IconButton icon="close" label={t('common.close')} className="tq-btn--quiet" onClick={onClose} />
       </div>
       {progress && (
-        <div className="tq-progress" role="progressbar" aria-valuemin={0} aria-valuemax={100} aria-valuenow={percent}>
+        <div
+          className="tq-progress"
+          role="progressbar"
+          aria-label={title}
+          aria-valuemin={0}
+          aria-valuemax={100}
+          aria-valuenow={percent}
+        >
           <div style={{ width: `${percent}%` }} />
         </div>
       )}

@@ -28,7 +28,7 @@ export function Modal({
   title: string
   /** Its name for those who don't see the title. */
   label?: string
-  /** What the header says about the content. */
+  /** What the header says about the content, which may change. */
   aside?: ReactNode
   className?: string
   wide?: boolean
@@ -92,11 +92,15 @@ export function Modal({
 
   const onKeyDown = (event: KeyboardEvent) => {
     event.stopPropagation()
-    if (event.nativeEvent.isComposing) return // it ends the composing of a Chinese or Japanese word
+    // The key ends the composing of a Chinese or Japanese word, or a control has used it: a code editor ends its search.
+    if (event.nativeEvent.isComposing || event.defaultPrevented) return
     if (event.key === 'Escape') {
-      // In a code editor it ends a search or a list of completions.
+      if (event.repeat) return // it would leave an editor and close the dialog at once
       const [target] = event.nativeEvent.composedPath()
-      return target instanceof HTMLElement && target.isContentEditable ? undefined : void close()
+      if (!(target instanceof HTMLElement && target.isContentEditable)) return void close()
+      // A code editor takes the Tab key for itself: this is the way out of it.
+      const all = controls()
+      return (all[all.indexOf(document.activeElement as HTMLElement) + 1] ?? all[0])?.focus()
     }
     if (event.key === 'Enter' && event.target instanceof HTMLInputElement) return onSubmit?.()
     // A key that is held presses a button once.
@@ -129,7 +133,11 @@ export function Modal({
       >
         <div className="tq-modal__header">
           {title}
-          {aside && <span className="tq-modal__aside">{aside}</span>}
+          {aside !== undefined && (
+            <span className="tq-modal__aside" role="status">
+              {aside}
+            </span>
+          )}
           <span className="tq-gap" />
           <IconButton icon="close" label={t('common.close')} className="tq-btn--quiet" onClick={() => void close()} />
         </div>

@@ -66,14 +66,15 @@ const LANGUAGES: Record<string, Extension> = { html: [html(), marking(handlebars
 /** Marks a change that the host made, which it need not be told of. */
 const fromHost = Annotation.define<boolean>()
 
-type Exchangeable = 'placeholder' | 'readonly' | 'language' | 'theme'
+type Exchangeable = 'label' | 'placeholder' | 'readonly' | 'language' | 'theme'
 
 class TqCodeEditor extends HTMLElement {
-  static observedAttributes = ['value', 'placeholder', 'theme', 'readonly', 'min-height', 'language']
+  static observedAttributes = ['value', 'label', 'placeholder', 'theme', 'readonly', 'min-height', 'language']
 
   editorView: EditorView | undefined
   /** The parts of the configuration that an attribute exchanges without touching text, history or selection. */
   #parts: Record<Exchangeable, Compartment> = {
+    label: new Compartment(),
     placeholder: new Compartment(),
     readonly: new Compartment(),
     language: new Compartment(),
@@ -141,6 +142,7 @@ class TqCodeEditor extends HTMLElement {
         EditorView.lineWrapping,
         keymap.of([...closeBracketsKeymap, ...defaultKeymap, ...searchKeymap, ...historyKeymap, indentWithTab]),
         part('theme'),
+        part('label'),
         part('readonly'),
         part('placeholder'),
         part('language'),
@@ -181,6 +183,8 @@ class TqCodeEditor extends HTMLElement {
   #configure(part: Exchangeable): Extension {
     const value = this.getAttribute(part)
     switch (part) {
+      case 'label':
+        return value ? EditorView.contentAttributes.of({ 'aria-label': value }) : []
       case 'placeholder':
         return value ? placeholder(value) : []
       case 'readonly':
@@ -227,6 +231,7 @@ declare module 'react' {
   namespace JSX {
     interface IntrinsicElements {
       'tq-code-editor': DetailedHTMLProps<HTMLAttributes<TqCodeEditor>, TqCodeEditor> & {
+        label?: string
         language?: string
         theme?: string
         placeholder?: string
@@ -238,6 +243,8 @@ declare module 'react' {
 }
 
 export function CodeEditor(props: {
+  /** Its name for those who don't see what it stands under. */
+  label: string
   value: string
   onChange: (text: string) => void
   /** Gets the text as it is: the page may not have drawn the last keys yet. */
@@ -273,6 +280,7 @@ export function CodeEditor(props: {
   return (
     <tq-code-editor
       ref={element}
+      label={props.label}
       language={language}
       theme={shownThemeIsDark(theme) ? 'dark' : 'light'}
       {...(hint && { placeholder: hint })}

@@ -67,7 +67,14 @@ export function TemplateRow({ template, taken, onChange, onRemove, ...preview }:
           onClick={oneClick(onRemove)}
         />
       </div>
-      <CodeEditor language="html" minHeight="140px" value={body} onChange={type} onBlur={text => commit(text, text)} />
+      <CodeEditor
+        label={name}
+        language="html"
+        minHeight="140px"
+        value={body}
+        onChange={type}
+        onBlur={text => commit(text, text)}
+      />
       <Preview key={name} {...preview} body={body} />
     </div>
   )
