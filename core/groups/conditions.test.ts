@@ -71,6 +71,12 @@ describe('text', () => {
     expect(holds(key, comparison, value, book)).toBe(expected)
   })
 
+  test('what BibLaTeX calls otherwise', () => {
+    const article = { Date: '2019-05-12', Journaltitle: 'Nature' }
+    expect(holds('Year', Equal, '2019', article)).toBe(true)
+    expect(holds('Journal', GroupContain, 'Nature', article)).toBe(true)
+  })
+
   test('a match outlives saving, whatever the text is saved as', () => {
     const value = 'Don’t pay 5–10% (“±2 €”)'
     expect(holds('Title', Equal, value, { Title: value })).toBe(true)

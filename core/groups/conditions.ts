@@ -1,6 +1,7 @@
 // The conditions of smart groups: which entries of a library a group holds.
 // The numbers below stand in `.bib` files, in each condition's "comparison" and value; they never change.
 
+import { textInEither } from '../model/biblatex.ts'
 import type { BibItem, LinkedFile } from '../model/item.ts'
 import { GROUP_SEPARATOR, splitList } from '../model/lists.ts'
 import type { TypeManager } from '../model/types.ts'
@@ -124,7 +125,7 @@ export class EntryTexts {
   of(field: string): string {
     let text = this.#fields.get(field)
     if (text === undefined) {
-      text = asReopened(this.#item.stringValueOfField(field))
+      text = asReopened(textInEither(this.#item, field))
       if (text.includes('\n')) text = collapseWhitespace(text) // the file only wraps it
       this.#fields.set(field, text)
     }
@@ -171,7 +172,7 @@ export class Condition {
     }
     const comparison = type === 'string' ? this.comparison : coerceStringComparisonForTypedKey(this.comparison)
     const texts = options.texts ?? new EntryTexts(item)
-    const text = this.#asStored ? item.stringValueOfField(this.key) : texts.of(this.key)
+    const text = this.#asStored ? textInEither(item, this.key) : texts.of(this.key)
     if (comparison === Smaller || comparison === Larger) {
       const order = compareValues(type, text, this.#sought)
       return comparison === Smaller ? order < 0 : order > 0
@@ -201,7 +202,7 @@ export class Condition {
       const sought = makeAuthor(this.value)
       return item.peopleForField(field, true).some(person => authorsEquivalent(person, sought))
     }
-    const text = item.stringValueOfField(field, true).trim()
+    const text = textInEither(item, field, true).trim()
     const values = text && item.typeManager.isSingleValuedGroupField(field) ? [text] : splitGroupFieldValue(text)
     const sought = collapseWhitespace(this.#sought)
     return values.some(value => collapseWhitespace(this.#readable(value)) === sought)

@@ -21,6 +21,10 @@ describe('the same work', () => {
     ['article', { Title: 'Gr{\\"o}{\\ss}e -- und\n  {Ma\\ss}' }, { Title: 'Größe – und Maß' }, true],
     ['article', { Keywords: 'a' }, {}, false],
     ['article', { Journal: complexValue([macroNode('jacm')]) }, { Journal: 'Journal of the ACM' }, true],
+    ['article', { Date: '2019-05', Journaltitle: 'J' }, { Year: '2019', Journal: 'J' }, true],
+    ['article', { Date: '2019' }, { Date: '2020' }, false],
+    ['article', { Date: '2019-05' }, { Date: '2019-06' }, false],
+    ['article', { Journaltitle: 'J' }, { Journaltitle: 'K' }, false],
     ['article', names, { Author: 'Jan Müller and Alder, Ann and others' }, true],
     ['article', names, { Author: 'Jan Müller' }, false],
     ['article', { Crossref: 'a' }, { Crossref: 'A' }, true],
@@ -49,6 +53,7 @@ describe('buckets', () => {
     expect(key('article', typed)).toBe(
       key('article', { Title: "Gr{\\\"o}{\\ss}e's ``Maß''", Author: 'Jan M{\\"u}ller' }),
     )
+    expect(key('article', { Date: '2019-05', Journaltitle: 'J' })).toBe(key('article', { Year: '2019', Journal: 'J' }))
     expect(key('article', { Title: 'T' })).not.toBe(key('article', { Title: 'U' }))
     expect(key('article', { Title: 'T' })).not.toBe(key('article', { Journal: 'T' }))
     // Thousands of namesakes may stand beside one title.

@@ -4,6 +4,7 @@
 import { authorsEquivalent } from '../names/person.ts'
 import { asReopened } from '../tex/display.ts'
 import { collapseWhitespace } from '../tex/whitespace.ts'
+import { textInEither } from './biblatex.ts'
 import { COLOR_FIELD } from './colors.ts'
 import { type BibItem, FieldNames, isEmptyValue } from './item.ts'
 import { fieldKey, type TypeManager } from './types.ts'
@@ -29,8 +30,7 @@ function comparedCrossref(item: BibItem): string {
 }
 
 /** Typed, imported or read from a file, where it is written in TeX and over several lines, a text is the same. */
-const comparedText = (item: BibItem, field: string): string =>
-  collapseWhitespace(asReopened(item.stringValueOfField(field)))
+const comparedText = (item: BibItem, field: string): string => collapseWhitespace(asReopened(textInEither(item, field)))
 
 /** The lower-cased names of the fields to compare: those of the type, or all where the type lists none. */
 export function comparedFields(a: BibItem, b: BibItem, typeManager: TypeManager): Set<string> {
@@ -40,6 +40,8 @@ export function comparedFields(a: BibItem, b: BibItem, typeManager: TypeManager)
     keys.delete(fieldKey(COLOR_FIELD))
   }
   for (const field of typeManager.userDefaultFields()) keys.add(fieldKey(field))
+  // The year that a date stands for says too little: what appeared in May is not what appeared in June.
+  if (a.stringValueOfField('Date') && b.stringValueOfField('Date')) keys.add('date')
   keys.delete(LOCAL_FILE_FIELD)
   return keys
 }

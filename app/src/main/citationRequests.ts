@@ -40,7 +40,7 @@ export function citationRequests({ desktop, store, windows }: Shell) {
             { name: 'All Files', extensions: ['*'] },
           ],
         })
-        return path ? { style: installCslFile(path) } : {}
+        return path ? { style: await installCslFile(path) } : {}
       }),
     removeCitationStyle: ({ id }) => ({ ok: removeCslStyle(id) }),
   } satisfies Partial<Handlers>

@@ -11,6 +11,7 @@ import type { DesktopWindow } from '../desktop/desktop.ts'
 import { orError, type Answer, type Handlers, type Request } from './handlers.ts'
 import { BIBTEX_FILES } from './libraryCommands.ts'
 import { formatReferences } from './services/citation.ts'
+import { fillTemplate } from './services/template.ts'
 import { buildPrintHtml } from './render/printPage.ts'
 import { htmlToRtf, wrapRtf } from './render/rtf.ts'
 import { getSettings } from './settings.ts'
@@ -19,6 +20,9 @@ import { firstProblems, problemList, report, reportFailure, type Shell } from '.
 
 /** Entries over which the Preferences show an export template. */
 const PREVIEW_ENTRIES = 8
+/** How long a template may take over them, and over a library. */
+const PREVIEW_LIMIT_MS = 5_000
+const EXPORT_LIMIT_MS = 60_000
 
 export function exportRequests(shell: Shell) {
   const { store } = shell
@@ -28,7 +32,10 @@ export function exportRequests(shell: Shell) {
     exportSelection: request => exportSelectionAs(shell, request),
     exportTemplate: request => exportTemplate(shell, request),
     previewTemplate: ({ documentId, body }) =>
-      orError({}, () => ({ text: store.renderExportTemplate(documentId, body, { limit: PREVIEW_ENTRIES }) })),
+      orError({}, async () => {
+        const context = store.templateContext(documentId, { limit: PREVIEW_ENTRIES })
+        return { text: await fillTemplate(body, context, PREVIEW_LIMIT_MS) }
+      }),
     exportFolderTree: request => exportFolderTree(shell, request),
     print: request => printItems(shell, request),
   } satisfies Partial<Handlers>
@@ -151,7 +158,7 @@ export async function exportTemplate(
   const dialog = { title: `Export — ${templateName}`, name, filter: templateName, extension }
   try {
     const done = await exportTo(shell, documentId, dialog, () =>
-      shell.store.renderExportTemplate(documentId, template.body, itemIds && { itemIds }),
+      fillTemplate(template.body, shell.store.templateContext(documentId, itemIds && { itemIds }), EXPORT_LIMIT_MS),
     )
     return done ? { ok: true } : { canceled: true }
   } catch (failure) {

@@ -7,7 +7,7 @@ import { startLibrary } from './fixture/startedLibrary.ts'
 import { initScripting, ScriptingService, type ScriptingReply } from './appleScript.ts'
 
 const LIBRARY = `@string{pub = {Press}}
-@book{z-book, title = {Book}, publisher = pub, year = 1999, tmrl-abstract = {${encodeCompressed('All {of} it')}}}
+@book{z-book, title = {Book}, publisher = pub, date = {1999-05}, tmrl-abstract = {${encodeCompressed('All {of} it')}}}
 @inbook{a-part, title = {Part}, author = {v L, J, F and Roe, Jane}, crossref = {z-book}, keywords = {k},
   tmrl-annotation = {${encodeCompressed('Read 50%')}}}`
 

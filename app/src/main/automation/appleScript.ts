@@ -5,6 +5,7 @@
 import { existsSync, writeFileSync } from 'node:fs'
 import { createRequire } from 'node:module'
 import { join } from 'node:path'
+import { textInEither } from '#core/model/biblatex.ts'
 import type { BibItem } from '#core/model/item.ts'
 import type { PersonName } from '#core/names/person.ts'
 import type { EditCommand, ExportFormat, GroupKind, GroupNode, OpenedDocument } from '#core/shared/contract.ts'
@@ -56,7 +57,7 @@ type Value = string | number | boolean | null
 
 const readers = <T>(table: Record<string, (of: T) => Value>) => new Map(Object.entries(table))
 
-const inherited = (field: string) => (item: BibItem) => item.stringValueOfField(field, true)
+const inherited = (field: string) => (item: BibItem) => textInEither(item, field, true)
 const date = (field: string) => (item: BibItem) => inherited(field)(item) || null
 
 /** All that the entry says, notes as they were written. */

@@ -178,6 +178,50 @@ test('works by people whose given name is only a mark are told apart', () => {
   expect(cslCitation(items, 'apa')).toBe('(Doe, 2020a, 2020b)')
 })
 
+test.each([
+  ['apa', 'techreport', 'number = {2019-07}', '(1922–1931). T (Technical Report No. 2019-07).'],
+  ['apa', 'techreport', 'number = {hep-th/9401001}', '(1922–1931). T (Technical Report hep-th/9401001).'],
+  ['apa', 'misc', 'number = {754-2019}', '(1922–1931). T (No. 754-2019).'],
+  ['apa', 'article', 'journal = {J}, volume = 3, number = {3-4}, langid = {magyar}', '(1922–1931). T. J, 3(3–4).'],
+  [
+    'harvard1',
+    'article',
+    'journal = {J}, volume = 3, number = {2019-07}, pages = {12:1--12:15}',
+    '(1922–1931) “T,” J, 3(2019-07), pp. 12:1–12:15.',
+  ],
+  [
+    'harvard1',
+    'article',
+    'journal = {J}, volume = 3, pages = {B12-1--B12-9}',
+    '(1922–1931) “T,” J, 3, pp. B12-1–B12-9.',
+  ],
+  ['harvard1', 'article', 'journal = {J}, volume = 3, pages = {12:1}', '(1922–1931) “T,” J, 3, p. 12:1.'],
+])('numbers and years in %s: @%s with %s', (style, type, fields, text) => {
+  const [item] = library(`@${type}{n, author = {Nagy, Anna}, title = {T}, date = {1922/1931}, ${fields}}`).values()
+  expect(cslBibliography([item!], style).trim()).toBe(`Nagy, A. ${text}`)
+  expect(cslCitation([item!], style, { mode: 'textual' })).toBe('Nagy (1922–1931)')
+})
+
+addStyle(
+  'capitals',
+  `<style xmlns="http://purl.org/net/xbiblio/csl" version="1.0" class="in-text"><info/><citation><layout/></citation>
+  <bibliography><layout><text variable="title" text-case="title"/></layout></bibliography></style>`,
+)
+test.each([
+  [
+    '{p53} in {\\em Zea mays}: the $n$th {m}RNA of na{\\"i}ve {{\\sl lme4}} cells',
+    'p53 in Zea mays: The nth mRNA of Naïve lme4 Cells',
+  ],
+  ['{the growth of {p53} cells}', 'The Growth of p53 Cells'],
+  ['Das gro{\\ss}e {Haus}}, langid = {ngerman', 'Das große Haus'],
+  ['Das gro{\\ss}e {Haus}}, language = {German', 'Das große Haus'],
+  ['on big houses}, language = {eng', 'On Big Houses'],
+])('a style that writes capitals: %s', (title, text) => {
+  const [item] = library(`@book{t, title = {${title}}}`).values()
+  expect(htmlToPlain(formatCitation(item!, 'capitals'))).toBe(text)
+  expect(cslBibliography([item!], 'capitals').trim()).toBe(text)
+})
+
 test('an escaped character does not part a name', () => {
   const item = { ...works.get('a')!, author: [{ family: 'R&D' }] }
   expect(cslCitation([item], 'apa', { mode: 'textual', format: 'html' })).toBe('R&#38;D (2020)')

@@ -55,7 +55,7 @@ const withParenNotes = (paren: string, prenote: string, postnote: string): strin
 /** What stands for the date of a work: its year, the word for none, or what its entry has instead, as "in press". */
 function datesOf(works: readonly CslItem[]): string {
   const literals = works.flatMap(({ issued }) => (issued && 'literal' in issued ? [RegExp.escape(issued.literal)] : []))
-  const date = `(?:\\d{4}|n\\.d\\.|no date${literals.map(text => `|${text}`).join('')})(?:[- ]?[a-z])?`
+  const date = `(?:\\d{4}(?:–\\d{4})?|n\\.d\\.|no date${literals.map(text => `|${text}`).join('')})(?:[- ]?[a-z])?`
   return `${date}(?:,\\s*${date})*`
 }
 

@@ -33,6 +33,8 @@ export interface CslItem {
   'publisher-place'?: string
   DOI?: string
   URL?: string
+  /** A code of two letters. */
+  language?: string
   abstract?: string
   author?: CslName[]
   editor?: CslName[]
@@ -67,6 +69,14 @@ interface NameOutput {
   _truncateNameList: (this: NameOutput, ...list: unknown[]) => CslName[]
 }
 
+/** Numbers of the work at hand, by their fields. The sign behind each joins it to the next. */
+type ReadNumbers = Record<string, { plural?: number; numeric?: boolean; values: { joiningSuffix: string }[] }>
+
+interface NumberReader {
+  tmp: { shadow_numbers: ReadNumbers }
+  processNumber: (this: NumberReader, node: unknown, item: CslItem, field: string, type: string) => void
+}
+
 interface Register {
   has(name: string): boolean
   get(name: string): string
@@ -93,10 +103,12 @@ function processor(): Processor {
   const { plugins } = require('@citation-js/core') as { plugins: { config: { get(name: '@csl'): Processor } } }
   const { styles, locales } = plugins.config.get('@csl')
   const citeproc = require('citeproc') as Pick<Processor, 'Engine'> & {
+    Engine: { prototype: NumberReader }
     NameOutput: { prototype: NameOutput }
     SUPERSCRIPTS_REGEXP: RegExp
   }
   leaveOutOthers(citeproc.NameOutput.prototype)
+  joinAllPages(citeproc.Engine.prototype)
   // It makes tags of characters such as "⁵", and a text that loses its tags would say "105".
   citeproc.SUPERSCRIPTS_REGEXP = /(?!)/g
   return (loaded = { Engine: citeproc.Engine, styles, locales })
@@ -114,6 +126,22 @@ function leaveOutOthers(output: NameOutput): void {
     if (!last || last.given || last.family !== OTHERS_PRINTED.family) return names
     this.etal_use_last = false
     return names.slice(0, -1)
+  }
+}
+
+/** The processor knows ranges of plain numbers only, and would write "p. 12:1-12:15". */
+function joinAllPages(reader: NumberReader): void {
+  const process = reader.processNumber
+  reader.processNumber = function (node, item, field, type) {
+    if (field === 'page' && !this.tmp.shadow_numbers[field]?.values.length) {
+      process.call(this, false, item, field, type)
+      const pages = this.tmp.shadow_numbers[field]
+      if (pages && !pages.numeric && pages.values.length > 1) {
+        pages.plural = 1
+        for (const page of pages.values) if (page.joiningSuffix === '-') page.joiningSuffix = '–'
+      }
+    }
+    process.call(this, node, item, field, type)
   }
 }
 
@@ -163,6 +191,19 @@ function typesetName(name: CslName): CslName {
 /** An apostrophe would become a curly one, which leads elsewhere. */
 const address = (text: string): string => addressOf(text).replaceAll("'", '%27')
 
+/**
+ * A number such as 2019-07 or hep-th/9401001, which the processor would take for several. Only issues and volumes are
+ * numbered from one to another.
+ */
+function oneNumber(text: string, field: string): string {
+  const [, first, last] = /^(\d+)-(\d+)$/.exec(text) ?? []
+  if ((field === 'issue' || field === 'volume') && Number(first) < Number(last)) return text
+  const escaped = text.replaceAll('-', '\\-')
+  return field === 'number' && /^\p{Ll}[^\s&,;–]*$/u.test(text) ? `<span class="nocase">${escaped}</span>` : escaped
+}
+
+const NUMBERS = ['volume', 'issue', 'number', 'collection-number'] as const
+
 const TEXTS = [
   'title',
   'container-title',
@@ -186,6 +227,11 @@ function printed(item: CslItem, id: string): CslItem {
   const record = { ...item, id }
   if (!record['container-title']) record.type = STANDING_ALONE[record.type] ?? record.type
   for (const field of TEXTS) if (record[field]) record[field] = typeset(record[field])
+  for (const field of NUMBERS) if (record[field]) record[field] = oneNumber(record[field], field)
+  // In B12-1–B12-9 and in the number of an article, hyphens lead to no other page.
+  if (record.page?.includes('–') || item.page === item.number) record.page = record.page?.replaceAll('-', '\\-')
+  // It only has to know whose titles get capitals. Of a Hungarian or Chinese work it would turn the names round.
+  if (record.language) record.language = record.language === 'en' ? 'en' : 'und'
   for (const field of ['author', 'editor', 'translator'] as const)
     if (record[field]) record[field] = record[field].map(typesetName)
   if (record.URL) record.URL = address(record.URL)
@@ -272,10 +318,10 @@ export function citation(
     : { text, fullStop: '' }
 }
 
-/** Fails when no references can be made with the text of a style. */
-export function tryStyle(style: string): void {
-  const work: CslItem = { id: 'x', type: 'article-journal', title: 'x' }
-  const made = engineWith([work], style, 'text').makeBibliography()
+/** Fails when no references can be made with the style. Some can't print a work that nobody wrote. */
+export function tryStyle(styleId: string): void {
+  const work: CslItem = { id: 'x', type: 'article-journal', title: 'x', author: [{ family: 'x', given: 'x' }] }
+  const made = engineWith([work], styleText(styleId), 'text').makeBibliography()
   if (!made || !made[1].length) throw new Error('it makes no bibliography.')
 }
 

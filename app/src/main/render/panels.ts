@@ -12,6 +12,7 @@ import {
   DEFAULT_TABBED_BOTTOM_TEMPLATE,
 } from '#core/shared/panels.ts'
 import { panelIconSvg } from './icons.ts'
+import { inTime } from './inTime.ts'
 
 /** What a panel's template sees of one entry. */
 export interface DetailContext extends Omit<ItemDetail, 'files' | 'notesRaw'> {
@@ -53,10 +54,21 @@ export const compileTemplate = (body: string): ((context: object) => string) => 
 
 const compiled = new Map<string, (context: object) => string>()
 
+const BUILT_IN = new Set([
+  DEFAULT_BOTTOM_TEMPLATE,
+  DEFAULT_DETAILS_TEMPLATE,
+  DEFAULT_MULTI_BOTTOM_TEMPLATE,
+  DEFAULT_MULTI_DETAILS_TEMPLATE,
+  DEFAULT_TABBED_BOTTOM_TEMPLATE,
+])
+/** A user's template with lists inside lists may take for ever. Watching over it takes longer than most templates. */
+const LIMIT_MS = 500
+
 function renderCached(body: string, context: object): string {
-  let template = compiled.get(body)
-  if (!template) compiled.set(body, (template = compileTemplate(body)))
-  return template(context)
+  const template = compiled.get(body) ?? compileTemplate(body)
+  compiled.set(body, template)
+  const render = () => template(context)
+  return BUILT_IN.has(body) ? render() : inTime(render, LIMIT_MS, 'The template takes too long.')
 }
 
 /** Nothing when the template fails: the rest of the detail is still shown. */

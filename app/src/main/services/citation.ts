@@ -59,6 +59,19 @@ export async function withCitations<T>(show: () => T): Promise<T> {
   }
 }
 
+/** Fails when no references can be made with the text of a style. Macros that name others twice may take it years. */
+export const tryStyle = (style: string): Promise<unknown> =>
+  inOwnThread({ kind: 'try', styleId: 'tried', style }, { limitMs: LIMIT_MS })
+
+async function inOwnThread(task: StyledTask, how: Parameters<typeof thread.ask>[1]): Promise<void> {
+  const ownThread = newThread()
+  try {
+    await ownThread.ask(task, how)
+  } finally {
+    await ownThread.end()
+  }
+}
+
 /** The entries as a list of references in their own order; for paper with pictures of their formulas. */
 export async function formatReferences(
   items: CslItem[],
@@ -67,16 +80,11 @@ export async function formatReferences(
 ): Promise<string[]> {
   if (!items.length) return []
   const references: string[] = []
-  const ownThread = newThread()
-  try {
-    await ownThread.ask(styled(styleId, { kind: 'list', items, forPaper }), {
-      onProgress: some => {
-        references.push(...some)
-        onProgress?.(references.length)
-      },
-    })
-    return references
-  } finally {
-    await ownThread.end()
-  }
+  await inOwnThread(styled(styleId, { kind: 'list', items, forPaper }), {
+    onProgress: some => {
+      references.push(...some)
+      onProgress?.(references.length)
+    },
+  })
+  return references
 }

@@ -6,7 +6,7 @@ import {
   type CitationOptions,
   type Cited,
 } from '../render/citations.ts'
-import { addStyle, prepareStyle, references, type CslItem } from '../render/csl.ts'
+import { addStyle, prepareStyle, references, tryStyle, type CslItem } from '../render/csl.ts'
 import { withFormulasSet } from '../render/formulas.ts'
 import { answerQuestions } from './worker.ts'
 
@@ -19,6 +19,7 @@ export interface ScriptedTask {
 export type CitationTask =
   | ScriptedTask
   | { kind: 'prepare' }
+  | { kind: 'try' }
   | { kind: 'entry'; item: CslItem; autolink: boolean }
   | { kind: 'notes'; commands: string[]; cited: Cited }
   | { kind: 'list'; items: CslItem[]; forPaper: boolean }
@@ -36,6 +37,7 @@ answerQuestions<StyledTask, string[], string[]>(async (task, tell) => {
   if (task.kind === 'list')
     for (const some of references(task.items, styleId))
       tell(task.forPaper ? await Promise.all(some.map(withFormulasSet)) : some)
+  else if (task.kind === 'try') tryStyle(styleId)
   else prepareStyle(styleId)
   return []
 })

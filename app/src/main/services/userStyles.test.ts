@@ -1,7 +1,7 @@
 import { mkdirSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { afterEach, beforeEach, expect, test } from 'vitest'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { formatCitation } from '../render/citations.ts'
 import { formatReferences } from './citation.ts'
 import { installCslFile, listStyles, loadUserStyles, removeCslStyle } from './userStyles.ts'
@@ -32,11 +32,11 @@ test.each([
   ['<title-short>No</title-short><title>\n  Smith &amp;\n Sons </title>', 'user-smith-sons', 'Smith & Sons'],
   ['<title>Стиль</title>', 'user-style', 'Стиль'],
   ['<title> </title>', 'user-my-style', 'My Style'],
-])('the id of a style with %s is %s', (title, id, label) => {
+])('the id of a style with %s is %s', async (title, id, label) => {
   const text = style(title, 'x')
-  expect(install(text, 'My Style.CSL')).toEqual({ id, label, custom: true })
-  expect(install(text, 'My Style.CSL').id).toBe(`${id}-2`)
-  expect(install(text, 'My Style.CSL').id).toBe(`${id}-3`)
+  expect(await install(text, 'My Style.CSL')).toEqual({ id, label, custom: true })
+  expect((await install(text, 'My Style.CSL')).id).toBe(`${id}-2`)
+  expect((await install(text, 'My Style.CSL')).id).toBe(`${id}-3`)
   loadUserStyles(folder)
   expect(listStyles().map(each => each.id)).toEqual(['apa', 'vancouver', 'harvard1', id, `${id}-2`, `${id}-3`])
 })
@@ -52,14 +52,40 @@ test('what makes no references is not installed, and the corrected file of the s
     [empty.replace('</info>', `${link}</info>`), 'it only refers to another style: install “nature” instead.'],
     [sound.replaceAll('text value', 'text macro'), /^Invalid CSL style: ./],
   ] as const)
-    expect(() => install(text)).toThrow(message)
+    await expect(install(text)).rejects.toThrow(message)
   expect(own()).toEqual([])
   expect(installed).toThrow()
-  expect(install(sound).id).toBe('user-t')
+  expect((await install(sound)).id).toBe('user-t')
   const book = { id: '', type: 'book', title: 'T' }
   expect([formatCitation(book, 'user-t'), ...(await formatReferences([book], 'user-t'))].join()).toMatch(
     /sound.*sound/s,
   )
+})
+
+test('a style that never gets to its end is given up, and nothing waits for it', async () => {
+  const twice = (depth: number): string =>
+    depth ? `<macro name="m${depth}">${`<text macro="m${depth - 1}"/>`.repeat(2)}</macro>${twice(depth - 1)}` : ''
+  const macros = `${twice(40)}<macro name="m0"><text variable="title"/></macro>`
+  vi.useFakeTimers({ toFake: ['setTimeout'] })
+  try {
+    const installing = install(
+      style('<title>T</title>', 'x')
+        .replace('<citation>', `${macros}<citation>`)
+        .replaceAll('text value="x"', 'text macro="m40"'),
+    )
+    const refused = expect(installing).rejects.toThrow('Invalid CSL style: No answer')
+    await vi.advanceTimersByTimeAsync(20_000)
+    await refused
+  } finally {
+    vi.useRealTimers()
+  }
+})
+
+test('a style may fail over works that nobody wrote', async () => {
+  const names = `<names variable="author"><name/><substitute><names variable="editor"><substitute>
+    <names variable="translator"/></substitute></names></substitute></names>`
+  const text = style('<title>T</title>', 'x').replaceAll('<text value="x"/>', names)
+  expect((await install(text)).id).toBe('user-t')
 })
 
 test('files in the folder are styles by their names; a removed one works until the next start', () => {

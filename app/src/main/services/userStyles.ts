@@ -7,7 +7,8 @@ import { XMLValidator } from 'fast-xml-parser'
 import { CITATION_STYLES, type CslStyleDescriptor } from '#core/shared/contract.ts'
 import { messageOf } from '#core/shared/messageOf.ts'
 import { replaceFile } from '../disk/replaceFile.ts'
-import { addStyle, tryStyle } from '../render/csl.ts'
+import { addStyle } from '../render/csl.ts'
+import { tryStyle } from './citation.ts'
 
 let folder = ''
 /** By id, in the order in which they were found or installed. */
@@ -41,7 +42,7 @@ export const listStyles = (): CslStyleDescriptor[] => [
   ...Array.from(styles, ([id, { label }]) => ({ id, label, custom: true })),
 ]
 
-export function installCslFile(path: string): CslStyleDescriptor {
+export async function installCslFile(path: string): Promise<CslStyleDescriptor> {
   const text = readFileSync(path, 'utf8')
   if (!looksLikeCsl(text)) throw new Error('Not a CSL style file')
   try {
@@ -49,7 +50,7 @@ export function installCslFile(path: string): CslStyleDescriptor {
     if (XMLValidator.validate(text) !== true) throw new Error('its XML is damaged.')
     const parent = parentOf(text)
     if (parent) throw new Error(`it only refers to another style: install “${parent}” instead.`)
-    tryStyle(text)
+    await tryStyle(text)
   } catch (failure) {
     throw new Error(`Invalid CSL style: ${messageOf(failure)}`, { cause: failure })
   }

@@ -58,7 +58,15 @@ test.each<[string, Omit<CslItem, 'id'>]>([
   ],
   [
     '@article{k, author={Doe, Ann}, title={T}, journaltitle={J}, date={2001/2002}, volume=3, number=4, type={Journal Article}}',
-    { type: 'article-journal', ...doe, title: 'T', 'container-title': 'J', volume: '3', issue: '4', issued },
+    {
+      type: 'article-journal',
+      ...doe,
+      title: 'T',
+      'container-title': 'J',
+      volume: '3',
+      issue: '4',
+      issued: { 'date-parts': [[2001], [2002]] },
+    },
   ],
   [
     '@article{k, author={Doe, Ann}, title={T}, journal={J}, year={in press}}',
@@ -167,6 +175,27 @@ test.each<[string, Omit<CslItem, 'id'>]>([
   [
     '@mvbook{k, author={Doe, Ann}, title={T}, translator={Brown, A. and White, B.}, publisher={MIT}, year=2001}',
     { type: 'book', ...doe, title: 'T', translator: editor, publisher: 'MIT', issued },
+  ],
+  ...[
+    ['journal={J}, series={2}', 'J'],
+    ['journal={J}, series={Series B}', 'J, Series B'],
+    ['journal={J, Series B}, series={Series B}', 'J, Series B'],
+  ].map(([journal, container]): [string, Omit<CslItem, 'id'>] => [
+    `@article{k, author={Doe, Ann}, title={T}, ${journal}, volume=3, articleno=7, year={2001--2002}}`,
+    {
+      type: 'article-journal',
+      ...doe,
+      title: 'T',
+      'container-title': container!,
+      volume: '3',
+      number: '7',
+      page: '7',
+      issued: { 'date-parts': [[2001], [2002]] },
+    },
+  ]),
+  [
+    '@proceedings{k, editor={Brown, A. and White, B.}, title={Proceedings of T}, booktitle={T 7}, number={7-8}, year=2001}',
+    { type: 'book', editor, title: 'Proceedings of T', number: '7-8', issued },
   ],
   [
     '@patent{k, author={Doe, Ann}, title={T}, number={US12}, year=2001}',

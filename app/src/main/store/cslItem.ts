@@ -2,6 +2,7 @@
 
 import { collapseWhitespace } from '#core/tex/whitespace.ts'
 import type { BibItem } from '#core/model/item.ts'
+import { languageCode } from '#core/model/language.ts'
 import { MONTH_KEYS } from '#core/model/values.ts'
 import type { PersonName } from '#core/names/person.ts'
 import { toDisplay } from '#core/tex/display.ts'
@@ -14,16 +15,34 @@ import { perEntry } from './state.ts'
 
 const shown = (item: BibItem, field: string): string =>
   formulasAsText(collapseWhitespace(toDisplay(textOf(item, field))))
-/** What is emphasised in a title, such as the name of a species. */
-const EMPHASISED =
-  /\$|\\(?:emph|textit|textsl) *\{((?:[^{}]|\{[^{}]*\}){1,500})\}|\{\\(?:em|it|sl|itshape)(?![a-z]) *((?:[^{}]|\{[^{}]*\}){1,500})\}/gi
 
-/** A title as the processor reads it, with tags around what is emphasised. */
+/** What is emphasised in a title, such as the name of a species, and parts in braces that begin small: `{p53}`. */
+const KEPT =
+  /\$|\\(?:emph|textit|textsl) *\{((?:[^{}]|\{[^{}]*\}){1,500})\}|\{\\(?:em|it|sl|itshape)(?![a-z]) *((?:[^{}]|\{[^{}]*\}){1,500})\}|((?<![\\\p{L}\p{N}])\{\p{Ll}(?:[^{}]|\{[^{}]*\}){0,500}\}|<i>[^<]{1,500}<\/i>)/gu
+
+const WHOLE_IN_BRACES = /^\{((?:[^{}]|\{[^{}]*\})*)\}$/
+
+/** Many styles write titles with capitals. */
+const withoutCapitals = (text: string): string => `<span class="nocase">${text}</span>`
+
+/** The processor would take minutes over thousands of tags, and no real title has them. */
+const LONGEST_TAGGED = 10_000
+
+const markKept = (found: string): string =>
+  found.replace(KEPT, (_, a?: string, b?: string, part?: string) => withoutCapitals(part ?? `<i>${a ?? b}</i>`))
+
+/** A title as the processor reads it, with tags around what is emphasised and what gets no capitals. */
 function titleIn(item: BibItem, field: string): string {
-  const tagged = rewriteAroundMaths(textOf(item, field), EMPHASISED, found =>
-    found === '$' ? undefined : found.replace(EMPHASISED, '<i>$1$2</i>'),
+  const text = textOf(item, field).trim()
+  if (text.length > LONGEST_TAGGED) return shown(item, field)
+  const tagged = rewriteAroundMaths(
+    WHOLE_IN_BRACES.exec(text)?.[1] ?? text,
+    KEPT,
+    found => (found === '$' ? undefined : markKept(found)),
+    formula => (/^\p{Ll}/u.test(formulasAsText(formula)) ? withoutCapitals(formula) : formula),
   )
-  return formulasAsText(collapseWhitespace(toDisplay(tagged)))
+  // In `$n$th` and `{m}RNA` the word goes on.
+  return formulasAsText(collapseWhitespace(toDisplay(tagged))).replace(/<\/span>([\p{L}\p{N}]+)/gu, '$1</span>')
 }
 
 const stored = (item: BibItem, field: string): string => item.stringValueOfField(field, true).trim()
@@ -106,15 +125,26 @@ function fullTitle(item: BibItem, title: 'Title' | 'Booktitle', subtitle: 'Subti
   return `${main}${/[:.?!]$/.test(main) ? '' : ':'} ${sub}`
 }
 
-/** What the work appeared in. A whole book often has its own title there, and a book's papers may only name the book. */
+/** Its booktitle is for its papers, which inherit it. */
+export const isWholeBook = (item: BibItem): boolean => inTable(CSL_TYPE, item.type) === 'book'
+
+const isPart = (type: string): boolean => type === 'chapter' || type === 'paper-conference'
+
+/** What the work appeared in. A book's papers may only name the book. */
 function containerOf(item: BibItem, type: string, title: string): string {
-  const isPart = type === 'chapter' || type === 'paper-conference'
-  const parent = isPart ? item.crossrefParent() : undefined
+  if (isWholeBook(item)) return ''
+  const parent = isPart(type) ? item.crossrefParent() : undefined
   const container =
     shown(item, 'Journal') ||
     fullTitle(item, 'Booktitle', 'Booksubtitle') ||
     (parent ? fullTitle(parent, 'Title', 'Subtitle') : '')
   return [title, titleIn(item, 'Title')].includes(container) ? '' : container
+}
+
+/** The journal with its series, such as "Series B", unless that is only a number: some styles run it into the volume. */
+function withSeries(journal: string, series: string): string {
+  const isNamed = /^\d*$/.test(series) || journal.toLowerCase().includes(series.toLowerCase())
+  return isNamed ? journal : [journal, series].filter(Boolean).join(', ')
 }
 
 /** The kind of a work that has no kind of its own in the style. Other entries hold all sorts of things as their type. */
@@ -124,6 +154,9 @@ function genreOf(item: BibItem, type: string): string {
   return inTable(GENRE, given.toLowerCase()) ?? (given || inTable(GENRE, item.type) || '')
 }
 
+/** What a paper has instead of pages. */
+export const articleNumberOf = (item: BibItem): string => shown(item, 'Eid') || shown(item, 'Articleno')
+
 /** A number counts within the journal, for itself, or within the series. */
 function numberOf(
   item: BibItem,
@@ -131,10 +164,14 @@ function numberOf(
   series: string,
 ): Pick<CslItem, 'issue' | 'number' | 'collection-number'> {
   const number = shown(item, 'Number')
-  if (type === 'report' || type === 'patent') return { number }
-  // Some styles have a place of its own for the number that an article has instead of pages.
-  if (type === 'article-journal') return { issue: number || shown(item, 'Issue'), number: shown(item, 'Eid') }
-  return series ? { 'collection-number': number } : { issue: number }
+  if (type === 'article-journal') {
+    // Some styles have a place of its own for the number of an article. Pages such as 12:1–12:15 begin with it.
+    const articleNumber = articleNumberOf(item)
+    const isInPages = shown(item, 'Pages').startsWith(`${articleNumber}:`)
+    return { issue: number || shown(item, 'Issue'), number: isInPages ? '' : articleNumber }
+  }
+  if (series && type !== 'report' && type !== 'patent') return { 'collection-number': number }
+  return isPart(type) ? { issue: number } : { number }
 }
 
 function editionOf(item: BibItem): string {
@@ -169,8 +206,10 @@ function issuedIn(item: BibItem): CslItem['issued'] {
   const number = Number.parseInt(year, 10)
   if (!year) return undefined
   if (Number.isNaN(number)) return { literal: year }
-  const date = datePartsOf(stored(item, 'Date'))
-  return { 'date-parts': [date[0] === number ? date : [number, ...monthAndDayOf(item)]] }
+  const dates = stored(item, 'Date').split('/').map(datePartsOf)
+  if (dates[0]![0] === number) return { 'date-parts': dates.filter(date => date.length) }
+  const [, lastYear] = /^\d{4}\s*[/–-]\s*(\d{4})$/.exec(year) ?? []
+  return { 'date-parts': lastYear ? [[number], [Number(lastYear)]] : [[number, ...monthAndDayOf(item)]] }
 }
 
 function accessedOn(item: BibItem): CslItem['accessed'] {
@@ -208,6 +247,7 @@ export function toCslItem(item: BibItem): CslItem {
   const howPublished = stored(item, 'Howpublished')
   const address = addressIn(howPublished)
   const title = fullTitle(item, 'Title', 'Subtitle')
+  const isArticle = type === 'article-journal'
   const container = containerOf(item, type, title)
   const doi = stored(item, 'Doi')
   const arxivNumber = arxivNumberOf(item, container)
@@ -215,18 +255,19 @@ export function toCslItem(item: BibItem): CslItem {
     id: item.citeKey || item.id,
     type,
     title,
-    'container-title': container,
-    'collection-title': series,
+    'container-title': isArticle ? withSeries(container, series) : container,
+    'collection-title': isArticle ? '' : series,
     edition: editionOf(item),
     version: shown(item, 'Version'),
     genre: genreOf(item, type),
     volume: shown(item, 'Volume'),
     ...numberOf(item, type, series),
-    page: (shown(item, 'Pages') || shown(item, 'Eid')).replaceAll('--', '–'),
+    page: (shown(item, 'Pages') || articleNumberOf(item)).replaceAll('--', '–'),
     publisher: publisher ? shown(item, publisher) : address ? '' : shown(item, 'Howpublished'),
     'publisher-place': shown(item, 'Address'),
     DOI: doi,
     URL: stored(item, 'Url') || address || (arxivNumber && !doi ? `https://arxiv.org/abs/${arxivNumber}` : ''),
+    language: languageCode(shown(item, 'Langid')) ?? languageCode(shown(item, 'Language')) ?? '',
     abstract: toDisplay(readAbstract(item)),
     author: cslNames(item, 'Author'),
     editor: cslNames(item, 'Editor'),

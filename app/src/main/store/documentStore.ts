@@ -433,8 +433,8 @@ export class DocumentStore implements StoreContext {
     return exports.entryText(this.requireDoc(documentId), itemId)
   }
 
-  renderExportTemplate(documentId: string, body: string, options?: { itemIds?: string[]; limit?: number }): string {
-    return exports.renderExportTemplate(this.requireDoc(documentId), body, options)
+  templateContext(documentId: string, options?: { itemIds?: string[]; limit?: number }): exports.TemplateContext {
+    return exports.templateContext(this.requireDoc(documentId), options)
   }
 
   // Attached files

@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import { parse } from '#core/bibtex/read.ts'
-import { entryText, exportRis, exportText, renderExportTemplate } from './exports.ts'
+import { compileTemplate } from '../render/panels.ts'
+import { entryText, exportRis, exportText, templateContext } from './exports.ts'
 import { parseRis } from './importReaders.ts'
 import { createState } from './state.ts'
 
@@ -65,7 +66,7 @@ test('what the file wraps is one line, and addresses and formulas stay whole', (
   const lines = ['TI  - Long $x_{12}$ Title', 'UR  - http://x.org/~a_b--c', 'AB  - One Two']
   expect(exportText(document, 'ris').split('\n')).toEqual(expect.arrayContaining(lines))
   const body = '{{#each entries}}{{title}}|{{field "abstract"}}{{/each}}'
-  expect(renderExportTemplate(document, body)).toBe('Long $x_{12}$ Title|One\n\nTwo')
+  expect(compileTemplate(body)(templateContext(document))).toBe('Long $x_{12}$ Title|One\n\nTwo')
 })
 
 test('CSV quotes what would break a row', () => {
@@ -117,6 +118,14 @@ test('a chapter names its book, and a whole book no other', () => {
   expect(rows.map(row => row.split(',')[5])).toEqual(['', 'P', '', ''])
 })
 
+test('a page has proceedings as a book, and articles by their numbers', () => {
+  const text = `@proceedings{p, title = {Proceedings of T}, booktitle = {T 7}}
+    @article{a, title = {A}, journal = {J}, volume = 3, articleno = 12}`
+  const html = exportText(createState(parse(text), 'doc-1'), 'html')
+  expect(html).not.toContain('T 7')
+  expect(html).toContain('J</span>, 3, 12. ')
+})
+
 test('people who are not named are "et al." for readers and nobody for programs', () => {
   const document = createState(parse('@misc{a, author = {Smith, John and others}}'), 'doc-1')
   expect(exportText(document, 'html')).toContain('>Smith, John, et al.<')
@@ -124,13 +133,12 @@ test('people who are not named are "et al." for readers and nobody for programs'
   expect(exportText(document, 'csv')).toContain('a,misc,"Smith, John",')
 })
 
-test('a template sees every entry, escaped, and tells what is wrong with it', () => {
+test('a template sees every entry, escaped', () => {
   const body =
     '{{title}} {{count}}:{{#each entries}} {{citeKey}} {{title}} {{field "RATING"}} {{join authors "/"}};{{/each}}'
-  expect(renderExportTemplate(state(), body, { limit: 1 })).toBe(
+  expect(compileTemplate(body)(templateContext(state(), { limit: 1 }))).toBe(
     'Thesis 1: a A, &quot;b&quot; 3 Müller, H./Bosch and Co;',
   )
-  expect(() => renderExportTemplate(state(), '{{#if}}')).toThrow('Template error: ')
   expect(exportText(state(), 'html')).toContain('<h1>Thesis <span class="count">(2)</span></h1>')
 })
 

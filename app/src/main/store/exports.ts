@@ -11,6 +11,7 @@ import type { ExportFormat } from '#core/shared/contract.ts'
 import { OTHERS, splitNameList } from '#core/names/person.ts'
 import { toDisplay } from '#core/tex/display.ts'
 import { formulasAsText } from '#core/tex/formulas.ts'
+import { articleNumberOf, isWholeBook } from './cslItem.ts'
 import { otherForm, shownText, textOf } from './fields.ts'
 import { risName } from './foreignNames.ts'
 import { publisherField } from './importReaders.ts'
@@ -39,8 +40,14 @@ const authorList = (item: BibItem, others = ''): string[] =>
 
 // ---- Templates
 
-/** What an export template sees of one entry. */
-export interface TemplateEntry {
+/** What an export template sees. */
+export interface TemplateContext {
+  title: string
+  count: number
+  entries: TemplateEntry[]
+}
+
+interface TemplateEntry {
   citeKey: string
   type: string
   fields: Record<string, string>
@@ -71,20 +78,16 @@ function templateEntry(item: BibItem): TemplateEntry {
     authorsText: authors.join(', '),
     title: shownText(item, 'Title'),
     year: shownText(item, 'Year'),
-    venue: venueOf(item),
+    venue: isWholeBook(item) ? '' : venueOf(item),
     volume: shownText(item, 'Volume'),
-    pages: shownText(item, 'Pages'),
+    pages: shownText(item, 'Pages') || articleNumberOf(item),
     doi: withoutResolver(shownText(item, 'Doi')), // templates put the resolver in front
   }
 }
 
-function renderTemplate(body: string, items: readonly BibItem[], { title = 'Bibliography' } = {}): string {
+function contextOf(items: readonly BibItem[], title: string): TemplateContext {
   const entries = items.map(templateEntry)
-  try {
-    return compileTemplate(body)({ title, count: entries.length, entries })
-  } catch (failure) {
-    throw new Error(`Template error: ${(failure as Error).message}`, { cause: failure })
-  }
+  return { title, count: entries.length, entries }
 }
 
 const HTML_TEMPLATE = `<!DOCTYPE html>
@@ -111,8 +114,8 @@ body { max-width: 820px; margin: 2rem auto; padding: 0 1rem; font: 15px/1.5 syst
 `
 
 /** Nothing sets formulas there, unlike where a user's template may lead. */
-export const exportHtml = (items: readonly BibItem[], title?: string): string =>
-  renderTemplate(HTML_TEMPLATE, items, title === undefined ? {} : { title }).replace(/>[^<]+/g, formulasAsText)
+export const exportHtml = (items: readonly BibItem[], title = 'Bibliography'): string =>
+  compileTemplate(HTML_TEMPLATE)(contextOf(items, title)).replace(/>[^<]+/g, formulasAsText)
 
 // ---- RIS and CSV
 
@@ -270,11 +273,10 @@ export function exportText(state: DocumentState, format: ExportFormat, itemIds?:
   }
 }
 
-export function renderExportTemplate(
+export function templateContext(
   state: DocumentState,
-  body: string,
   { itemIds, limit }: { itemIds?: string[]; limit?: number } = {},
-): string {
+): TemplateContext {
   const items = chosen(state, itemIds?.length ? itemIds : undefined)
-  return renderTemplate(body, items.slice(0, limit), { title: titleOf(state) })
+  return contextOf(items.slice(0, limit), titleOf(state))
 }

@@ -1,5 +1,4 @@
 /** Find and replace, the search for duplicates, and merging several entries into one. */
-import { runInNewContext } from 'node:vm'
 import { tmrlFileKey, TMRL_FILE_RE } from '#core/bibtex/attachment.ts'
 import { checkRoom } from '#core/bibtex/write.ts'
 import { comparedFields, equivalenceKey, itemsEquivalent } from '#core/model/equivalence.ts'
@@ -9,6 +8,7 @@ import { authorsEquivalent } from '#core/names/person.ts'
 import type { PersonName } from '#core/names/person.ts'
 import type { DuplicateGroup, FindReplaceRequest, FindReplaceResult } from '#core/shared/contract.ts'
 import { asReopened, toDisplay } from '#core/tex/display.ts'
+import { inTime } from '../render/inTime.ts'
 import { keywordsOf, otherForm, shownText } from './fields.ts'
 import { nextTmrlFileIndex, setAttachment } from './entryFiles.ts'
 import { membersOf } from './listing.ts'
@@ -41,7 +41,8 @@ export function findReplace(state: DocumentState, search: Search): FindReplaceRe
     const texts = searchedTexts(state, search)
     // Only the pattern may take too long, and not the reading of the texts.
     const read = regex ? [...texts] : texts
-    found = regex ? inTime(state, () => findIn(read, pattern, search)) : findIn(read, pattern, search)
+    const find = () => findIn(read, pattern, search)
+    found = regex ? inTime(find, limitFor(state), TOO_LONG) : find()
   } catch (failure) {
     return { ...nothing, error: (failure as Error).message }
   }
@@ -136,21 +137,9 @@ function changesIn(text: string, pattern: RegExp, occurrences: string[], { repla
   })
 }
 
-const MS_PER_ENTRY = 0.1
-
-/**
- * Ends work that takes too long, for some patterns never come to an end. The work may stop anywhere, so it must change
- * nothing but its own answer.
- */
-function inTime<T>({ library }: DocumentState, work: () => T): T {
-  try {
-    const timeout = Math.max(2000, Math.ceil(library.items.length * MS_PER_ENTRY))
-    return runInNewContext('work()', { work }, { timeout }) as T
-  } catch (failure) {
-    if ((failure as NodeJS.ErrnoException).code !== 'ERR_SCRIPT_EXECUTION_TIMEOUT') throw failure
-    throw new Error('The pattern takes too long to match. Nothing was changed.', { cause: failure })
-  }
-}
+/** How long a pattern may take: some never come to an end. */
+const limitFor = ({ library }: DocumentState): number => Math.max(2000, Math.ceil(library.items.length / 10))
+const TOO_LONG = 'The pattern takes too long to match. Nothing was changed.'
 
 function patternOf(search: Search): RegExp {
   const { find, regex, caseSensitive } = search

@@ -78,6 +78,8 @@ test('a window of the rows, and the rows of a group', () => {
 test('incomplete entries lack a required field, their own or inherited', () => {
   const state = open(`
     @book{full, author = {A}, title = {T}, publisher = {P}, year = 1}
+    @book{dated, author = {A}, title = {T}, publisher = {P}, date = {2019-05}}
+    @article{biblatex, author = {A}, title = {T}, journaltitle = {J}, date = 2019}
     @book{child, crossref = {full}} @book{blank, crossref = {full}, title = {T}, year = { }}
     @book{bare, author = {A}, title = {T}, publisher = {P}, year = { }} @unheardof{x}`)
   expect(keysOf(state, incompleteItemIds(state))).toBe('bare')

@@ -1,5 +1,6 @@
 // Reads of a document: its entries as sorted rows, full-text search, and a few look-ups.
 
+import { textInEither } from '#core/model/biblatex.ts'
 import { comparableDoi } from '#core/model/doi.ts'
 import type { BibItem } from '#core/model/item.ts'
 import { sharedTypeManager } from '#core/model/types.ts'
@@ -179,7 +180,7 @@ export function ftsSearch(
 
 // ---- Look-ups
 
-const blank = (item: BibItem, field: string) => !item.stringValueOfField(field, true).trim()
+const blank = (item: BibItem, field: string) => !textInEither(item, field, true).trim()
 
 /** The entries that lack a required field of their type. */
 export const incompleteItemIds = ({ library }: DocumentState): string[] =>

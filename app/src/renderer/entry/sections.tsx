@@ -2,6 +2,7 @@
 
 import { useEffect, useLayoutEffect, useRef, useState, type KeyboardEvent, type ReactNode } from 'react'
 import { isInvalidCiteKeyChar } from '#core/formats/sanitize.ts'
+import { nameInBiblatex } from '#core/model/biblatex.ts'
 import type { FieldView, FileRef, ItemDetail } from '#core/shared/contract.ts'
 import { CodeEditor, getEditorReady } from '../parts/lazyEditor.tsx'
 import { FieldRow, NewFieldRow, fieldEditorKind, leaveOnEnter, useDraft, useCommitAtRest } from './fields.tsx'
@@ -257,7 +258,7 @@ export function Fields({ detail }: { detail: ItemDetail }) {
     [type?.optional ?? [], false],
   ] as const)
     for (const name of names) {
-      if (there.has(name.toLowerCase())) continue
+      if (there.has(name.toLowerCase()) || there.has(nameInBiblatex(name) ?? '')) continue
       there.add(name.toLowerCase())
       offered.push({ name, value: '', rawValue: '', isInherited: false, kind: fieldEditorKind(name), required })
     }

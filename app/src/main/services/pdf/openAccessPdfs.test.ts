@@ -22,11 +22,20 @@ beforeEach(async () => {
   }
 })
 
+/** What is found for any title. */
+const TITLED = {
+  DOI: '10.1/t',
+  title: ['On the Growth of Things'],
+  author: [{ family: 'Doe', given: 'Ann' }],
+  issued: { 'date-parts': [[2019]] },
+}
+
 /** Looks for the PDFs of a library that was never saved. `copyOf` tells where a DOI's is, or how the service refuses. */
 async function find(bibtex: string, copyOf: (doi: string) => string | number) {
   const asked: string[] = []
   vi.stubGlobal('fetch', async (address: string) => {
     const { host, pathname } = new URL(address)
+    if (host === 'api.crossref.org') return Response.json({ message: { items: [TITLED] } })
     if (host !== 'api.unpaywall.org') return new Response('%PDF-1.7')
     asked.push(pathname.slice('/v2/'.length))
     const copy = copyOf(asked.at(-1)!)
@@ -59,6 +68,16 @@ test("a chapter doesn't get the PDF of its book", async () => {
   )
   const statuses = results.map(({ citeKey, status }) => `${citeKey} ${status}`)
   expect(statuses.toSorted()).toEqual(['book attached', 'chapter skipped'])
+})
+
+test('a paper of the same title gets no PDF of another year', async () => {
+  const work = 'author = {Doe, Ann}, title = {On the Growth of Things}'
+  const { results } = await find(
+    `@article{same, ${work}, date = {2019-05}} @article{other, ${work}, date = {2009}}`,
+    () => 'https://a.org/t',
+  )
+  const statuses = results.map(({ citeKey, status }) => `${citeKey} ${status}`)
+  expect(statuses.toSorted()).toEqual(['other none', 'same attached'])
 })
 
 const entries = Array.from({ length: 30 }, (_, i) => `@misc{k${i}, doi = {10.1/${i}}}`).join('\n')

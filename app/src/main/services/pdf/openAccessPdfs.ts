@@ -4,6 +4,7 @@
 import { mkdir, rm, writeFile } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
+import { textInEither } from '#core/model/biblatex.ts'
 import { plainDoi } from '#core/model/doi.ts'
 import type { BibItem } from '#core/model/item.ts'
 import type { OaEntryResult, OaProgress } from '#core/shared/contract.ts'
@@ -105,11 +106,10 @@ const failed = (message: string): Outcome => ({ status: 'error', message })
 /** A DOI and a title must be the entry's own: those that a chapter inherits lead to the whole book. */
 function inputOf(item: BibItem): OaInput {
   const address = plainDoi(item.stringValueOfField('Url'))
-  const inherited = (field: string) => toDisplay(item.stringValueOfField(field, true)).trim()
   return {
     doi: plainDoi(item.stringValueOfField('Doi')) || (/^10\.\d/.test(address) ? address : (extractDoi(address) ?? '')),
     title: toDisplay(item.stringValueOfField('Title')).trim(),
-    year: inherited('Year'),
+    year: toDisplay(textInEither(item, 'Year', true)).trim(),
     authorLast: firstAuthorSurname(item.stringValueOfField('Author', true)),
   }
 }
