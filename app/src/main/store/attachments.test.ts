@@ -13,6 +13,47 @@ test('a file that the entry has already is not attached again, wherever filing p
   expect(pathsOf(documentId, ids[0])).toHaveLength(1)
 })
 
+test('another file is attached, though one that the entry has stood at its place before', () => {
+  const { documentId, ids } = open('@misc{a, title = {A}}')
+  const other = open('@misc{b, title = {B}}', join(folder, 'b.bib'))
+  for (const each of [{ documentId, ids }, other]) {
+    store.addAttachments(each.documentId, each.ids[0], [file('x.pdf')])
+    store.autoFile(each.documentId, each.ids[0])
+  }
+  store.saveDocument(documentId)
+  store.addAttachments(other.documentId, other.ids[0], [file('x.pdf', 'another')])
+  expect(pathsOf(other.documentId, other.ids[0])).toHaveLength(2)
+})
+
+test('entries that are pasted into the library of another folder open their own files', () => {
+  mkdirSync(join(folder, 'sub'))
+  const target = open('', join(folder, 'sub/b.bib')).documentId
+  const [x, y] = [file('x.pdf'), file('y.pdf')]
+  for (const name of ['sub/x.pdf', 'sub/y.pdf']) file(name)
+  const { documentId, ids } = open('@misc{a, file = {Text:y.pdf:PDF}}')
+  store.addAttachments(documentId, ids[0], [x])
+  const { addedIds } = store.importBibtexText(target, store.exportText(documentId, 'bibtex', ids))
+  expect(store.itemPdfPaths(target, addedIds[0]!)).toEqual([x, y])
+  // Attachments are found in their new place when the folder is moved.
+  const records = [...store.requireDoc(target).library.tmrlFiles.values()]
+  expect(records).toEqual([{ relativePath: '../x.pdf' }])
+})
+
+test('a replacement in all fields breaks no link to a file; one in the field itself does what it says', () => {
+  const paper = file('Mueller.pdf')
+  const { documentId, ids } = open(
+    '@misc{a, author = {Mueller}, file = {:Mueller.pdf:PDF}, local-url = {Mueller/gone.pdf}}',
+  )
+  const request = { documentId, find: 'Mueller', replace: 'Müller', regex: false, caseSensitive: false }
+  expect(store.findReplace({ ...request, apply: false }).total).toBe(2)
+  expect(store.findReplace({ ...request, apply: true }).matches.map(({ field }) => field)).toEqual([
+    'Author',
+    'Local-Url',
+  ])
+  expect(store.itemPdfPaths(documentId, ids[0])[0]).toBe(paper)
+  expect(store.findReplace({ ...request, field: 'File', apply: true }).total).toBe(1)
+})
+
 test('a folder is no file: it is neither attached nor imported nor filed', () => {
   const { documentId, ids } = open('@misc{a, title = {A}}')
   const papers = join(folder, 'Papers.pdf')

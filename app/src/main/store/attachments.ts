@@ -21,7 +21,7 @@ import {
   shownPath,
 } from './entryFiles.ts'
 import { fileAttachments } from './filing.ts'
-import { placesOf } from './movedFiles.ts'
+import { isMovedFile } from './movedFiles.ts'
 import { itemOf } from './state.ts'
 import type { DocumentState, StoreContext } from './state.ts'
 import { snapshot } from './undo.ts'
@@ -49,10 +49,9 @@ export function addAttachments(
 
 /** Whether the entry has the file already: filing may have put it in another place, too. */
 function isAttached(state: DocumentState, item: BibItem, path: string): boolean {
-  const places = placesOf(state, path)
   return item.fieldNames().some(field => {
     const attached = TMRL_FILE_RE.test(field) && attachedFilePath(item, field, state.library, state.path)
-    return attached && (places.includes(attached) || sameFile(attached, path))
+    return attached && (sameFile(attached, path) || isMovedFile(state, attached, path))
   })
 }
 

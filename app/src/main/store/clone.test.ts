@@ -11,6 +11,7 @@ import {
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
+import { DEFAULT_SETTINGS } from '#core/shared/settings.ts'
 import { DocumentStore } from './documentStore.ts'
 
 let folder: string
@@ -61,6 +62,17 @@ test('a clone has unsaved changes and its own copy of each file; the original st
   expect(ofB).toEqual([expect.stringMatching(/^file:\/\/localhost\/.*\/files\/.*B\.pdf$/), 'http://x/y.pdf'])
   expect(ofC).toEqual([expect.stringMatching(/\/files\/.*C\.pdf$/), 'gone.pdf'])
   expect(store.findBrokenLinks(clone).map(link => link.displayName)).toEqual(['lost.pdf', 'gone.pdf'])
+})
+
+test('copies are named by the default format when the user has none', () => {
+  store = new DocumentStore(() => ({ ...DEFAULT_SETTINGS, autoFileFormat: '' }))
+  const { documentId } = store.openText(
+    '@misc{a, author = {Ann Alder}, title = {Trees}, file = {x.pdf}}',
+    file('a.bib'),
+  )
+  file('x.pdf')
+  store.cloneDocument(documentId, join(folder, 'b.bib'), join(folder, 'files'))
+  expect(readdirSync(join(folder, 'files/Alder'))).toEqual(['Trees.pdf'])
 })
 
 test('no open library is overwritten, whatever name leads to it', () => {

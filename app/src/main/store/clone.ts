@@ -4,25 +4,12 @@
  */
 import { existsSync, mkdirSync } from 'node:fs'
 import { basename, dirname, resolve } from 'node:path'
-import { pathToFileURL } from 'node:url'
-import { TMRL_FILE_RE } from '#core/bibtex/attachment.ts'
 import { parse } from '#core/bibtex/read.ts'
 import { serialize } from '#core/bibtex/write.ts'
 import type { BibItem } from '#core/model/item.ts'
 import { encodeBib } from './encodings.ts'
-import {
-  attachedFilePath,
-  documentFolder,
-  FILE_SCHEME_RE,
-  linkedPath,
-  rebaseFiles,
-  recordOf,
-  setAttachment,
-  URL_FIELDS_LOCAL,
-} from './entryFiles.ts'
+import { documentFolder, linkedPath, rebaseFiles, relinkFiles } from './entryFiles.ts'
 import { filedPath } from './filing.ts'
-import { changeLinkedFiles } from './linkedFiles.ts'
-import { isAwaited } from './movedFiles.ts'
 import { copyWithAttributes } from '../disk/bookmarks.ts'
 import { freePath } from '../disk/freePath.ts'
 import { refuseFolder } from '../disk/isFolder.ts'
@@ -69,9 +56,9 @@ export function cloneDocument(
     try {
       if (!existsSync(source)) throw new Error('file not found')
       refuseFolder(source)
-      const place = filedPath(filesTo, settings.autoFileFormat, item, source)
+      const place = resolve(filedPath(filesTo, settings.autoFileFormat, item, source))
       mkdirSync(dirname(place), { recursive: true })
-      const destination = freePath(place, path => existsSync(path) || isAwaited(context, path))
+      const destination = freePath(place)
       copyWithAttributes(source, destination)
       result.copied++
       return destination
@@ -83,21 +70,9 @@ export function cloneDocument(
   }
 
   for (const item of library.items) {
-    for (const field of item.fieldNames()) {
-      if (TMRL_FILE_RE.test(field)) {
-        const source = attachedFilePath(item, field, library, state.path)
-        const copied = source && copy(item, source)
-        if (copied) setAttachment(library, item, field, recordOf(target, copied))
-      } else if (URL_FIELDS_LOCAL.has(field.toLowerCase())) {
-        const old = item.stringValueOfField(field)
-        const text = changeLinkedFiles(old, url => {
-          const copied = copy(item, linkedPath(documentFolder(state.path), url))
-          const scheme = FILE_SCHEME_RE.exec(url)?.[0]
-          return copied && (scheme ? scheme + pathToFileURL(copied).pathname : resolve(copied))
-        })
-        if (text !== old) item.setField(field, text)
-      }
-    }
+    relinkFiles({ library, path: state.path }, item, target, link =>
+      copy(item, linkedPath(documentFolder(state.path), link)),
+    )
   }
 
   const { bytes, lossy } = encodeBib(serialize(library), state.encoding, state.hadBom)

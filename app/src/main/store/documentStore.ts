@@ -55,7 +55,7 @@ import * as findMerge from './findMerge.ts'
 import * as groups from './groups.ts'
 import * as imports from './imports.ts'
 import * as listing from './listing.ts'
-import { giveUpMovedFiles } from './movedFiles.ts'
+import { giveUpMovedFiles, noteClosedFile } from './movedFiles.ts'
 import { renderPanelPreview } from '../render/panels.ts'
 import { indexAttachments, pdfPathsOfItem } from './pdfIndexing.ts'
 import * as saving from './saving.ts'
@@ -148,6 +148,7 @@ export class DocumentStore implements StoreContext {
     const state = this.requireDoc(documentId)
     state.closed = true
     unsavedCopy.dropUnsavedCopy(state)
+    noteClosedFile(this, state.path)
     giveUpMovedFiles(state, this)
     state.fts?.close()
     this.docs.delete(documentId)

@@ -4,6 +4,7 @@
  */
 import { existsSync } from 'node:fs'
 import { dirname, isAbsolute, relative, resolve, sep } from 'node:path'
+import { pathToFileURL } from 'node:url'
 import type { BibItem } from '#core/model/item.ts'
 import type { BibLibrary } from '#core/bibtex/read.ts'
 import type { FileRef } from '#core/shared/contract.ts'
@@ -42,11 +43,15 @@ export function itemFiles(item: BibItem, library: BibLibrary, documentPath: stri
   return [...files.values()]
 }
 
-/** Absolute paths of the entry's PDFs. */
-export function itemPdfPaths(item: BibItem, library: BibLibrary, documentPath: string): string[] {
+/** Absolute paths of the entry's files. Some people put web addresses into the fields for paths. */
+export function itemFilePaths(item: BibItem, library: BibLibrary, documentPath: string): string[] {
   return itemFiles(item, library, documentPath)
-    .filter(file => file.kind === 'file' && /\.pdf$/i.test(file.url))
-    .map(file => linkedPath(documentFolder(documentPath), file.url))
+    .filter(({ kind, url }) => kind === 'file' && !/^https?:/i.test(url))
+    .map(({ url }) => linkedPath(documentFolder(documentPath), url))
+}
+
+export function itemPdfPaths(item: BibItem, library: BibLibrary, documentPath: string): string[] {
+  return itemFilePaths(item, library, documentPath).filter(path => /\.pdf$/i.test(path))
 }
 
 /** Where the file of a managed attachment lies; nothing when its record is missing or names none. */
@@ -72,11 +77,19 @@ export function displayNameForUrl(kind: FileRef['kind'], url: string): string {
  * paths and leave out the first slash, and a Mac may take accents apart, so what isn't there as it is written is sought
  * as they mean it.
  */
-export function linkedPath(folder: string | undefined, url: string): string {
+export function linkedPath(folder = '', url: string, isThere: (path: string) => boolean = existsSync): string {
   const shown = shownPath(url)
-  const paths = [localPath(url), shown, shown.normalize('NFC'), shown.normalize('NFD')]
-  const places = new Set([folder ?? '', '/'].flatMap(from => paths.map(path => resolve(from, path))))
-  return (places.size > 1 && [...places].find(place => existsSync(place))) || resolve(folder ?? '', shown)
+  const paths = new Set([localPath(url), shown, shown.normalize('NFC'), shown.normalize('NFD')])
+  const folders = isAbsolute(shown) ? [folder] : [folder, '/']
+  if (paths.size * folders.length > 1) {
+    for (const from of folders) {
+      for (const path of paths) {
+        const place = resolve(from, path)
+        if (isThere(place)) return place
+      }
+    }
+  }
+  return resolve(folder, shown)
 }
 
 /** The path that a link names, as people read it. */
@@ -94,6 +107,16 @@ export function localPath(url: string): string {
   } catch {
     return path
   }
+}
+
+/** Whether the field holds links to files. */
+export const isFileLink = (field: string): boolean => URL_FIELDS_LOCAL.has(field.toLowerCase())
+
+/** Whether such a field with the new text would lead to nothing where the old one leads to a file. */
+export function breaksLink(documentPath: string, oldText: string, newText: string): boolean {
+  const works = (link: string | undefined) => !!link && existsSync(linkedPath(documentFolder(documentPath), link))
+  const links = linkedFiles(newText)
+  return linkedFiles(oldText).some((link, i) => works(link) && !works(links[i]))
 }
 
 /** The number for the entry's next managed attachment. */
@@ -145,19 +168,49 @@ export function rebasedAttachments(
   from: string | undefined,
   to: string | undefined,
 ): Attachment[] {
-  if (from === undefined || from === to || !library.tmrlFiles.size) return []
+  if (from === to || !library.tmrlFiles.size) return []
   const rebased: Attachment[] = []
   for (const item of library.items) {
     for (const field of item.fieldNames()) {
       const record = TMRL_FILE_RE.test(field) && library.tmrlFiles.get(tmrlFileKey(item.id, field))
       const path = record && relativePathOf(record)
-      if (!record || path === undefined || path === false || isAbsolute(path)) continue
-      const relativePath = storedPath(to, resolve(from, path))
+      // Without a folder all paths had to be absolute.
+      if (!record || !path || isAbsolute(path) !== (from === undefined)) continue
+      const relativePath = storedPath(to, resolve(from ?? '', path))
       const moved = { ...record, relativePath }
       if (relativePath !== path && canBeWritten(moved)) rebased.push({ item, field, record: moved })
     }
   }
   return rebased
+}
+
+/**
+ * Lets links of an entry lead to other files: `change` gets what each names, and answers an absolute path or nothing.
+ * Relative paths will start from the folder of the file `to`.
+ */
+export function relinkFiles(
+  { library, path }: { library: BibLibrary; path: string },
+  item: BibItem,
+  to: string,
+  change: (link: string) => string | undefined,
+): void {
+  for (const field of item.fieldNames()) {
+    if (TMRL_FILE_RE.test(field)) {
+      const old = attachedFilePath(item, field, library, path)
+      const changed = old && change(old)
+      if (changed) setAttachment(library, item, field, recordOf(to, changed))
+    } else if (isFileLink(field)) {
+      const old = item.stringValueOfField(field)
+      const text = changeLinkedFiles(old, link => {
+        const changed = change(link)
+        if (!changed) return undefined
+        const scheme = FILE_SCHEME_RE.exec(link)?.[0]
+        if (scheme) return scheme + pathToFileURL(changed).pathname
+        return isAbsolute(link) ? changed : storedPath(documentFolder(to), changed)
+      })
+      if (text !== old) item.setField(field, text)
+    }
+  }
 }
 
 /** Lets the relative paths of a library that was read from one folder name the same files from another. */
@@ -177,7 +230,7 @@ export function rebasedLinks(
   if (from === undefined || from === to) return []
   return items.flatMap(item =>
     item.fieldNames().flatMap(field => {
-      if (!URL_FIELDS_LOCAL.has(field.toLowerCase())) return []
+      if (!isFileLink(field)) return []
       const old = item.stringValueOfField(field)
       const value = changeLinkedFiles(old, path => {
         if (FILE_SCHEME_RE.test(path) || isAbsolute(path)) return undefined

@@ -1,6 +1,6 @@
 // Entries as text for other programs: BibTeX, RIS, CSV, an HTML page, and whatever a user's template makes of them.
 
-import { TMRL_FILE_RE } from '#core/bibtex/attachment.ts'
+import { TMRL_FILE_RE, tmrlFileKey } from '#core/bibtex/attachment.ts'
 import { ENTRY_SEPARATOR, serializeEntry, serializeMacro } from '#core/bibtex/write.ts'
 import { withoutResolver } from '#core/model/doi.ts'
 import { BibItem, BOOKTITLE_DUP_TYPES } from '#core/model/item.ts'
@@ -12,6 +12,7 @@ import { OTHERS, splitNameList } from '#core/names/person.ts'
 import { toDisplay } from '#core/tex/display.ts'
 import { formulasAsText } from '#core/tex/formulas.ts'
 import { articleNumberOf, isWholeBook } from './cslItem.ts'
+import { documentFolder, rebasedAttachments, rebasedLinks } from './entryFiles.ts'
 import { otherForm, shownText, textOf } from './fields.ts'
 import { risName } from './foreignNames.ts'
 import { publisherField } from './importReaders.ts'
@@ -205,13 +206,19 @@ export function exportCsv(items: readonly BibItem[]): string {
 const LEFT_OUT_OF_MINIMAL = new Set(['date-added', 'date-modified', 'rating', 'read', 'local-url'])
 
 /** The entry with what a publisher needs: without the marks and files of its owner. */
-function minimalEntry(item: BibItem): BibItem {
-  const fields = item
-    .fieldNames()
-    .filter(name => !LEFT_OUT_OF_MINIMAL.has(name.toLowerCase()) && !TMRL_FILE_RE.test(name))
-    .map(name => [name, item.rawValueOfField(name)!] as const)
-  const { type, citeKey, macroResolver } = item
-  return new BibItem({ type, citeKey, fields, macroResolver }, sharedTypeManager)
+const minimalEntry = (item: BibItem): BibItem =>
+  copyOf(
+    item,
+    item.fieldNames().filter(name => !LEFT_OUT_OF_MINIMAL.has(name.toLowerCase()) && !TMRL_FILE_RE.test(name)),
+  )
+
+function copyOf(item: BibItem, names = item.fieldNames()): BibItem {
+  const fields = names.map(name => [name, item.rawValueOfField(name)!] as const)
+  const { id, type, citeKey, macroResolver } = item
+  const copy = new BibItem({ id, type, citeKey, fields, macroResolver }, sharedTypeManager)
+  // A new paper without a booktitle is given one.
+  if (!item.rawValueOfField('Booktitle')) copy.removeField('Booktitle')
+  return copy
 }
 
 /** With all parents, each once and behind its children: BibTeX takes a chapter's book from what follows it. */
@@ -229,9 +236,26 @@ function withParents(items: readonly BibItem[]): BibItem[] {
 /** The entry alone, with the macros that it uses. */
 export const entryText = (state: DocumentState, itemId: string): string => asBibtex(state, chosen(state, [itemId]))
 
-/** The entries as a text that stands for itself: the macros that they use come first. */
+/**
+ * The entries as a text that stands for itself: the macros that they use come first, and files have absolute paths.
+ * Relative ones would lead to other files from elsewhere, or to none.
+ */
 function asBibtex(state: DocumentState, items: readonly BibItem[]): string {
-  const entries = items.map(item => serializeEntry(item, state.library.tmrlFiles))
+  const from = documentFolder(state.path)
+  const chosenOnes = { ...state.library, items: [...items] }
+  const records = new Map(
+    rebasedAttachments(chosenOnes, from, undefined).map(({ item, field, record }) => [
+      tmrlFileKey(item.id, field),
+      record,
+    ]),
+  )
+  const links = Map.groupBy(rebasedLinks(chosenOnes, from, undefined), ({ item }) => item)
+  const entries = items.map(item => {
+    const changed = links.get(item)
+    const copy = changed ? copyOf(item) : item
+    for (const { field, value } of changed ?? []) copy.setField(field, value)
+    return serializeEntry(copy, records)
+  })
   const macros = usedMacros(state, items).map(serializeMacro).join('\n')
   return entries.length ? `${[...(macros ? [macros] : []), ...entries].join(ENTRY_SEPARATOR)}\n` : ''
 }

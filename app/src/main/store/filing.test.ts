@@ -91,23 +91,62 @@ test.each([
   expect(files.join(' ')).toBe(places.replace(/\w+/g, '$&.pdf'))
 })
 
-test('a name to which undo may return is given to no other file', () => {
-  const { documentId, ids } = open('@misc{a, title = {Alpha}} @misc{b, title = {Alpha}}')
+const papersOf = (documentId: string, itemId: string) =>
+  pathsOf(documentId, itemId).map(url => readFileSync(store.attachmentPath(documentId, itemId, url)!, 'utf8'))
+
+test.each([
+  ['nothing', undefined, 'é.pdf'],
+  ['another file', 'é.pdf', 'filed/new.pdf'],
+  ['a file whose name looks the same', 'e\u0301.pdf', 'é.pdf'],
+])('undo finds an entry’s own file when %s stands where it was', (_, download, place) => {
+  const { documentId, ids } = open('@misc{a, title = {A}} @misc{b, file = {é.pdf}}')
   const [a, b] = ids as [string, string]
-  settings.autoFileFormat = '%T0'
-  store.addAttachments(documentId, a, [file('a.pdf')])
-  const title = (value: string) =>
-    store.applyEdit({ documentId, command: { kind: 'setField', itemId: a, field: 'Title', value } })
-  for (const value of ['Alpha', 'Beta']) {
-    title(value)
-    store.autoFile(documentId, a)
+  settings.autoFileFormat = 'new'
+  store.addAttachments(documentId, a, [file('é.pdf', 'own')])
+  const relink = (value: string) =>
+    store.applyEdit({ documentId, command: { kind: 'setField', itemId: b, field: 'File', value } })
+  store.autoFile(documentId, a)
+  relink('filed/new.pdf')
+  store.saveDocument(documentId)
+  if (download) store.addAttachments(documentId, b, [file(download, 'downloaded')])
+  expect(papersOf(documentId, b)).toEqual(download ? ['downloaded', 'own'] : ['own'])
+
+  for (let steps = download ? 3 : 2; steps; steps--) store.undo(documentId)
+  expect([papersOf(documentId, a), papersOf(documentId, b)]).toEqual([['own'], ['own']])
+  expect([pathsOf(documentId, a), pathsOf(documentId, b)]).toEqual([[join(folder, place)], [place]])
+  for (let steps = download ? 3 : 2; steps; steps--) store.redo(documentId)
+  expect(papersOf(documentId, b)).toEqual(download ? ['downloaded', 'own'] : ['own'])
+})
+
+test.each([
+  'file a, file b, save a, close b',
+  'file a, file b, close b, save a',
+  'file a, relink b, save b, close b, close a',
+])('a file stays where another library had it when that was saved: %s', steps => {
+  const paper = file('x.pdf')
+  const openLibrary = (name: string) => {
+    const { documentId, ids } = open(`@misc{${name}, title = {A}}`, join(folder, `${name}.bib`))
+    store.addAttachments(documentId, ids[0], [paper])
     store.saveDocument(documentId)
+    return { documentId, itemId: ids[0] }
   }
-  store.addAttachments(documentId, b, [file('b.pdf')])
-  store.autoFile(documentId, b)
-  for (let i = 0; i < 3; i++) store.undo(documentId)
-  const filed = join(folder, 'filed/Alpha.pdf')
-  expect([pathsOf(documentId, a), readFileSync(filed, 'utf8')]).toEqual([[filed], 'a.pdf'])
+  const libraries = { a: openLibrary('a'), b: openLibrary('b') }
+  const acts: Record<string, (library: typeof libraries.a) => unknown> = {
+    file: ({ documentId, itemId }) => store.autoFile(documentId, itemId),
+    relink: ({ documentId, itemId }) =>
+      store.relocateAttachment(documentId, itemId, 'Tmrl-File-1', join(folder, 'filed/new.pdf')),
+    save: ({ documentId }) => store.saveDocument(documentId),
+    close: library => store.closeDocument(library),
+  }
+  settings.autoFileFormat = 'new'
+  for (const step of steps.split(', ')) {
+    const [act, name] = step.split(' ') as [string, 'a' | 'b']
+    acts[act]!(libraries[name])
+  }
+  restart()
+  for (const name of ['a.bib', 'b.bib']) {
+    expect(store.findBrokenLinks(store.openFile(join(folder, name)).documentId)).toEqual([])
+  }
 })
 
 test('a file stays where another open library looks for it', () => {

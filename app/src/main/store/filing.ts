@@ -12,7 +12,7 @@ import { bookmarkOf } from '../disk/bookmarks.ts'
 import { refuseFolder } from '../disk/isFolder.ts'
 import { sameFile } from '../disk/sameFile.ts'
 import { attachedFilePath, recordOf, setAttachment } from './entryFiles.ts'
-import { isAwaited, isLinkedTwice, moveFile } from './movedFiles.ts'
+import { isLinkedTwice, moveFile } from './movedFiles.ts'
 import { itemOf } from './state.ts'
 import type { DocumentState, StoreContext } from './state.ts'
 import { snapshot } from './undo.ts'
@@ -46,10 +46,10 @@ export function consolidateLinkedFiles(
   }
 }
 
-/** Where a file of the entry belongs in the folder. */
+/** Where a file of the entry belongs in the folder. Without a format it gets the name that the default one makes. */
 export function filedPath(folder: string, format: string, item: BibItem, source: string): string {
   const extension = extname(source)
-  const parts = filingPath(format, item).split('/')
+  const parts = filingPath(format || DEFAULT_SETTINGS.autoFileFormat, item).split('/')
   const name = shortened(parts.pop()!, LONGEST_NAME - Buffer.byteLength(extension)) + extension
   return join(folder, ...parts.map(part => shortened(part, LONGEST_NAME)), name)
 }
@@ -81,8 +81,7 @@ interface Filed {
 
 /** Moves the entries' managed files to where they belong. A file that fails stays, and its link with it. */
 export function fileAttachments(state: DocumentState, context: StoreContext, items: readonly BibItem[]): Filed[] {
-  const { rezazuFolder } = context.settings
-  const autoFileFormat = context.settings.autoFileFormat || DEFAULT_SETTINGS.autoFileFormat
+  const { rezazuFolder, autoFileFormat } = context.settings
   if (!rezazuFolder) throw new Error('No Rezazu folder is configured (set one in Preferences).')
   const holders = holdersOfFiles(state)
 
@@ -93,8 +92,7 @@ export function fileAttachments(state: DocumentState, context: StoreContext, ite
     for (let number = numbers.get(place) ?? 0; ; number++) {
       const path = number ? join(dir, `${name}-${number}${ext}`) : place
       // A run that was cut off may have put the file there already.
-      const isTaken = existsSync(path) && (holders.has(path) || !isLinkedTwice(source, path))
-      if (isTaken || isAwaited(context, path, source)) continue
+      if (existsSync(path) && (holders.has(path) || !isLinkedTwice(source, path))) continue
       numbers.set(place, number)
       return path
     }

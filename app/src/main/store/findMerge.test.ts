@@ -156,6 +156,15 @@ test('duplicates share a cite key or say the same; a group is listed once', () =
   expect(total).toBe(4)
 })
 
+test('a merged entry has the files of all, however they were linked', () => {
+  const state = open(`@misc{a, file = {a.pdf}} @misc{b, file = {:b.pdf:PDF;:a.pdf:PDF}, local-url = {c.pdf}}
+    @misc{c, file = {https://example.org/d.pdf}, local-url = {/lib/b.pdf}}`)
+  const [a, ...others] = state.library.items.map(({ id }) => id)
+  const merged = doMerge(state, a!, others)
+  const files = itemFiles(merged, state.library, state.path).map(({ url }) => url)
+  expect(files).toEqual(['/lib/b.pdf', 'a.pdf', 'c.pdf'])
+})
+
 test('a merged entry keeps what it has and takes what it lacks', () => {
   const file = (path: string) => encodeTmrlFile({ relativePath: path })
   const state = open(`@inproceedings{a, keywords = {x, y}, year = 2001, tmrl-file-2 = {${file('a.pdf')}}}

@@ -10,7 +10,15 @@ import type { DuplicateGroup, FindReplaceRequest, FindReplaceResult } from '#cor
 import { asReopened, toDisplay } from '#core/tex/display.ts'
 import { inTime } from '../render/inTime.ts'
 import { keywordsOf, otherForm, shownText } from './fields.ts'
-import { nextTmrlFileIndex, setAttachment } from './entryFiles.ts'
+import {
+  breaksLink,
+  isFileLink,
+  itemFilePaths,
+  itemFiles,
+  nextTmrlFileIndex,
+  recordOf,
+  setAttachment,
+} from './entryFiles.ts'
 import { membersOf } from './listing.ts'
 import { decodeReadable, isCompressedField, storedLike } from './noteFields.ts'
 import { readShown, replaceAt, replaceShown } from './replaceShown.ts'
@@ -41,7 +49,7 @@ export function findReplace(state: DocumentState, search: Search): FindReplaceRe
     const texts = searchedTexts(state, search)
     // Only the pattern may take too long, and not the reading of the texts.
     const read = regex ? [...texts] : texts
-    const find = () => findIn(read, pattern, search)
+    const find = () => findIn(state, read, pattern, search)
     found = regex ? inTime(find, limitFor(state), TOO_LONG) : find()
   } catch (failure) {
     return { ...nothing, error: (failure as Error).message }
@@ -109,15 +117,21 @@ interface Found {
   total: number
 }
 
-function findIn(texts: Iterable<SearchedText>, pattern: RegExp, search: Search): Found {
+function findIn({ path }: DocumentState, texts: Iterable<SearchedText>, pattern: RegExp, search: Search): Found {
   const found: Found = { hits: [], fields: 0, total: 0 }
   for (const text of texts) {
     const occurrences = text.before.match(pattern)
     if (!occurrences) continue
+    // In all fields a name is corrected, and no file gets another name by that.
+    const isLink = !search.field && isFileLink(text.field)
+    const isListed = search.apply || found.hits.length < LISTED
+    if (isLink || isListed) {
+      const changes = changesIn(text.before, pattern, occurrences, search)
+      if (isLink && breaksLink(path, text.before, replaceAt(text.before, changes))) continue
+      if (isListed) found.hits.push({ ...text, changes })
+    }
     found.fields++
     found.total += occurrences.length
-    if (search.apply || found.hits.length < LISTED)
-      found.hits.push({ ...text, changes: changesIn(text.before, pattern, occurrences, search) })
   }
   return found
 }
@@ -237,7 +251,7 @@ export function doMerge(state: DocumentState, primaryId: string, otherIds: reado
   const primary = itemOf(state, primaryId)
   const others = new Set(otherIds.flatMap(id => state.itemsById.get(id) ?? []))
   others.delete(primary)
-  checkMergedRoom(primary, others)
+  checkMergedRoom(state, primary, others)
   for (const other of others) {
     mergeFields(primary, other)
     mergeAttachments(state, primary, other)
@@ -246,14 +260,17 @@ export function doMerge(state: DocumentState, primaryId: string, otherIds: reado
   return primary
 }
 
-/** Throws when the entry would have more fields than can be saved. Attached files are all kept, of other fields one. */
-function checkMergedRoom(primary: BibItem, others: Iterable<BibItem>): void {
+/** Throws when the entry could get more fields than can be saved. Files are all kept, of other fields one. */
+function checkMergedRoom({ library, path }: DocumentState, primary: BibItem, others: Iterable<BibItem>): void {
   const moving = [...others].flatMap(item => item.fieldNames().filter(field => item.stringValueOfField(field).trim()))
   const files = moving.filter(field => TMRL_FILE_RE.test(field))
   const missing = new Set(
     moving.map(fieldKey).filter(field => !TMRL_FILE_RE.test(field) && !primary.rawValueOfField(field)),
   )
-  const added = missing.size + files.length
+  const links = [...others].flatMap(item =>
+    itemFiles(item, library, path).filter(({ kind, field }) => kind === 'file' && !field),
+  )
+  const added = missing.size + files.length + links.length
   if (added) checkRoom(primary, added)
 }
 
@@ -272,10 +289,14 @@ function mergeFields(primary: BibItem, other: BibItem): void {
   if (keywords.length) primary.setField('Keywords', [...new Set([...keywordsOf(primary), ...keywords])].join(', '))
 }
 
-function mergeAttachments({ library }: DocumentState, primary: BibItem, other: BibItem): void {
+/** The files of fields that the primary entry has already become attachments. */
+function mergeAttachments({ library, path }: DocumentState, primary: BibItem, other: BibItem): void {
   let number = nextTmrlFileIndex(primary)
   for (const field of other.fieldNames()) {
     const record = TMRL_FILE_RE.test(field) && library.tmrlFiles.get(tmrlFileKey(other.id, field))
     if (record) setAttachment(library, primary, `Tmrl-File-${number++}`, record)
   }
+  const own = new Set(itemFilePaths(primary, library, path))
+  for (const file of new Set(itemFilePaths(other, library, path)).difference(own))
+    setAttachment(library, primary, `Tmrl-File-${number++}`, recordOf(path, file))
 }

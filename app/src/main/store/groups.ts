@@ -31,7 +31,7 @@ import type {
   GroupNode,
   SmartGroupDefinition,
 } from '#core/shared/contract.ts'
-import { documentFolder, itemFiles, linkedPath } from './entryFiles.ts'
+import { itemFilePaths, itemFiles } from './entryFiles.ts'
 import {
   isSelfOrDescendant,
   listsGroup,
@@ -431,11 +431,8 @@ export function folderExportPlan(state: DocumentState, folderId: string): Folder
 
 /** Absolute paths of the local files that exist, entry by entry. */
 function memberFiles(state: DocumentState, group: Group): string[] {
-  const folder = documentFolder(state.path)
   return groupMembers(state, group)
-    .flatMap(item => itemFiles(item, state.library, state.path))
-    .filter(file => file.kind === 'file')
-    .map(file => linkedPath(folder, file.url))
+    .flatMap(item => itemFilePaths(item, state.library, state.path))
     .filter(path => existsSync(path))
 }
 

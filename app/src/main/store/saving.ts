@@ -11,7 +11,7 @@ import type { Doubt, EncodedBib } from './encodings.ts'
 import { documentFolder, rebasedAttachments, rebasedLinks, setAttachment } from './entryFiles.ts'
 import type { Attachment } from './entryFiles.ts'
 import { sameFile } from '../disk/sameFile.ts'
-import { giveUpMovedFiles, settleMovedFiles } from './movedFiles.ts'
+import { giveUpMovedFiles, noteClosedFile, settleMovedFiles } from './movedFiles.ts'
 import type { DocumentState, StoreContext } from './state.ts'
 import { isWriteProtected, replaceFile } from '../disk/replaceFile.ts'
 import { wholeText } from './text.ts'
@@ -80,7 +80,7 @@ export function saveDocument(
   }
 
   for (const { item, field, record } of moved) setAttachment(state.library, item, field, record)
-  const leavesOther = state.path !== '' && !sameFile(state.path, target)
+  if (!sameFile(state.path, target)) noteClosedFile(context, state.path)
   state.path = target
   state.dirty = false
   state.encoding = encoding
@@ -89,7 +89,7 @@ export function saveDocument(
   restamp(state, fileStamp(target))
   // First the copy: its links may lead to the places that are cleared now.
   dropUnsavedCopy(state)
-  settleMovedFiles(state, context, leavesOther)
+  settleMovedFiles(state, context)
   return { documentId: state.documentId, path: target }
 }
 

@@ -64,9 +64,9 @@ export interface DocumentState {
   unsavedCopy?: string
 
   history: UndoHistory
-  /** Files that stand in two places until the document is saved, and where those went that left a place: movedFiles.ts. */
+  /** Files that stand in two places until the document is saved, and the libraries that were closed since: movedFiles.ts. */
   movedFiles: MovedFile[]
-  readonly leftPlaces: Map<string, string>
+  closedMeanwhile: string[]
   /** Grows with every change of an entry, of the list of entries or of a macro. */
   revision: number
   /** The entries' search index as it was last brought up to date: ask for it with `fieldIndex` of fieldIndex.ts. */
@@ -136,7 +136,7 @@ export function createState(library: BibLibrary, documentId: string, path = ''):
     hadBom: false,
     history: { undo: [], redo: [], inGroup: false },
     movedFiles: [],
-    leftPlaces: new Map(),
+    closedMeanwhile: [],
     revision: 0,
     indexedPdfs: new Set(),
     upkeep: {

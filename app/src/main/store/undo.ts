@@ -12,7 +12,7 @@ import { tmrlFileKey, tmrlFileOwner } from '#core/bibtex/attachment.ts'
 import type { UndoState } from '#core/shared/contract.ts'
 import type { Doubt } from './encodings.ts'
 import { documentFolder, rebaseFiles } from './entryFiles.ts'
-import { bringBackMovedFiles } from './movedFiles.ts'
+import { departuresSoFar, followMovedFiles } from './movedFiles.ts'
 import { nextDocumentId, replaceLibrary } from './state.ts'
 import type { DocumentState } from './state.ts'
 import { copyOfKept, joinText, libraryText, sameText, unsharedLength } from './text.ts'
@@ -21,8 +21,10 @@ import type { EntryText, LibraryText } from './text.ts'
 interface UndoStep {
   label: string
   text: LibraryText
-  /** The folder from which the paths of attached files were relative. */
-  folder: string | undefined
+  /** The library's file, from which the paths of attached files were relative. */
+  path: string
+  /** With it `followMovedFiles` finds these files. */
+  departures: number
   /** The doubt whether this text was read in the right encoding. */
   doubt: Doubt | undefined
   /** How much text it holds that the library after it doesn't share; 0 for the last step, from which that may change. */
@@ -70,7 +72,8 @@ function begin(state: DocumentState, label: string): void {
 }
 
 function stepOf(state: DocumentState, label: string): UndoStep {
-  return { label, text: libraryText(state), folder: documentFolder(state.path), doubt: state.doubt, unshared: 0 }
+  const { path, doubt } = state
+  return { label, text: libraryText(state), path, departures: departuresSoFar(), doubt, unshared: 0 }
 }
 
 /** Makes a step of what was begun, or forgets it when the library is the same as before. */
@@ -155,7 +158,7 @@ function travel(state: DocumentState, from: 'undo' | 'redo', to: 'undo' | 'redo'
   return true
 }
 
-function restore(state: DocumentState, { text, folder, doubt }: UndoStep): void {
+function restore(state: DocumentState, { text, path, departures, doubt }: UndoStep): void {
   const { texts } = state.upkeep
   const entries = text.pages.flat()
   // An entry that still has the very text of the step was not touched since, and stays as it is.
@@ -191,8 +194,8 @@ function restore(state: DocumentState, { text, folder, doubt }: UndoStep): void 
     // An entry reads as more than one or as none: the ids no longer tell which is which.
     rebuildFromText(state, joinText(text.around, entries), true)
   }
-  rebaseFiles(state.library, folder, documentFolder(state.path))
-  bringBackMovedFiles(state, staying)
+  followMovedFiles(state, staying, path, departures)
+  rebaseFiles(state.library, documentFolder(path), documentFolder(state.path))
   state.doubt = doubt
   state.dirty = true
 }

@@ -17,7 +17,7 @@ import { rebuildFromText } from './undo.ts'
 
 type UnsavedCopy = Pick<
   DocumentState,
-  'path' | 'encoding' | 'hadBom' | 'doubt' | 'savedMtimeMs' | 'savedSize' | 'movedFiles'
+  'path' | 'encoding' | 'hadBom' | 'doubt' | 'savedMtimeMs' | 'savedSize' | 'movedFiles' | 'closedMeanwhile'
 > & { text: string }
 
 /** The last copy that was begun of each document. It has the last word: one that was begun before it is given up. */
@@ -68,9 +68,10 @@ const fileOf = ({ unsavedCopy, path }: DocumentState, folder: string): string =>
 
 /** The copy in pieces of some hundred entries. What they hold is settled when the first one is taken. */
 function* piecesOf(state: DocumentState): Generator<string> {
-  const { path, encoding, hadBom, doubt, savedMtimeMs, savedSize, movedFiles } = state
+  const { path, encoding, hadBom, doubt, savedMtimeMs, savedSize, movedFiles, closedMeanwhile } = state
   const { around, pages } = libraryText(state)
-  const rest: Omit<UnsavedCopy, 'text'> = { path, encoding, hadBom, doubt, savedMtimeMs, savedSize, movedFiles }
+  const document = { path, encoding, hadBom, doubt, savedMtimeMs, savedSize }
+  const rest: Omit<UnsavedCopy, 'text'> = { ...document, movedFiles, closedMeanwhile }
   const inJson = (text: string) => JSON.stringify(text).slice(1, -1)
   yield `${JSON.stringify(rest).slice(0, -1)},"text":"${inJson(around.front + around.head)}`
   for (const [index, page] of pages.entries())

@@ -12,7 +12,6 @@ import { messageOf } from '#core/shared/messageOf.ts'
 import { toDisplay } from '#core/tex/display.ts'
 import { getSettings } from '../../settings.ts'
 import type { Shell } from '../../shell.ts'
-import { isAwaited } from '../../store/movedFiles.ts'
 import { extractDoi } from '../lookup/identifiers.ts'
 import { firstAuthorSurname, locateOa, setContactEmail, type OaInput } from '../lookup/openAccess.ts'
 import { downloadPdf, rememberFetchableUrl } from '../net.ts'
@@ -126,7 +125,7 @@ export async function saveAndAttachPdf(
   const library = store.documentPath(documentId)
   const folder = getSettings().rezazuFolder || (library ? dirname(library) : join(desktop.paths.userData, 'Found PDFs'))
   await mkdir(folder, { recursive: true })
-  const path = await takeName(store, join(folder, item.citeKey.replace(/[^\w.-]+/g, '_') || 'attachment'))
+  const path = await takeName(join(folder, item.citeKey.replace(/[^\w.-]+/g, '_') || 'attachment'))
   try {
     await writeFile(path, bytes, { flush: true })
   } catch (failure) {
@@ -138,10 +137,9 @@ export async function saveAndAttachPdf(
 }
 
 /** The first free name, held by an empty file: others look for theirs while a large PDF is written. */
-async function takeName(store: Shell['store'], stem: string): Promise<string> {
+async function takeName(stem: string): Promise<string> {
   for (let number = 1; ; number++) {
     const path = number === 1 ? `${stem}.pdf` : `${stem}-${number}.pdf`
-    if (isAwaited(store, path)) continue
     try {
       await writeFile(path, '', { flag: 'wx' })
       return path
