@@ -60,6 +60,8 @@ test('what was unsaved is there at the next start, until it is saved or given up
     await page.getByText('•').waitFor()
     await expect.poll(() => page.locator('.tq-td--mono').allTextContents()).toEqual(['stays'])
   }
+  await b.getByText('“b.bib” was modified outside the app').waitFor()
+  await press(b, 'OK')
   await b.keyboard.press('Control+s')
   await press(b, 'Overwrite')
   await expect.poll(libraries[1]!.text).toContain('title = {50\\% ')

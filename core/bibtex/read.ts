@@ -1,6 +1,6 @@
 // Reads the text of a `.bib` file. What the syntax leaves open, `syntax.ts` settles; here its blocks become a library.
 
-import { createBibItem } from '../model/item.ts'
+import { createBibItem, isEmptyValue } from '../model/item.ts'
 import type { BibItem } from '../model/item.ts'
 import { sharedTypeManager } from '../model/types.ts'
 import {
@@ -20,7 +20,7 @@ import type { TmrlFilePlist } from './attachment.ts'
 import { groupKindForCommentText, parseGroup } from './plist.ts'
 import type { GroupRecord } from './plist.ts'
 import { parseAssignments, parseEntry, preambleValue, scanBlocks } from './syntax.ts'
-import type { Block } from './syntax.ts'
+import type { Assignment, Block } from './syntax.ts'
 
 /** A `.bib` file in memory. Its owner changes it in place. */
 export interface BibLibrary {
@@ -66,7 +66,7 @@ export function parse(text: string, isWhole = false): BibLibrary {
   }
   const { items, preambles } = library
   const fieldNames = new Map<string, string>()
-  const macroUsers: MacroUsers = new Map()
+  const macroUsers: MacroUsers = { byMacro: new Map(), entries: 0 }
   /** Places among the preambles of the texts that followed the last entry so far. */
   const following = new Set<number>()
   let opensFile = true
@@ -82,7 +82,7 @@ export function parse(text: string, isWhole = false): BibLibrary {
     if (handle) {
       handle(library, block, macroUsers)
     } else {
-      const item = readEntry(library, block, fieldNames, macroUsers)
+      const item = readEntry(library, block, fieldNames)
       if (goesWithEntry) item.comment = text
       items.push(item)
     }
@@ -119,8 +119,14 @@ export function isBibText(text: string): boolean {
   return !!first?.type || !/^[^\S\n]*[^%\s]/m.test(text)
 }
 
-/** The entries and macros whose values refer to a macro so far, by its lower-cased name. */
-type MacroUsers = Map<string, Set<BibItem | string>>
+/**
+ * The entries and macros whose values refer to a macro so far, by its lower-cased name. Few files define a macro twice,
+ * so entries are noted when that happens: `entries` tells how many are.
+ */
+interface MacroUsers {
+  byMacro: Map<string, Set<BibItem | string>>
+  entries: number
+}
 
 type BlockHandler = (library: BibLibrary, block: Block, macroUsers: MacroUsers) => void
 
@@ -155,23 +161,27 @@ function handleString(library: BibLibrary, { segments }: Block, macroUsers: Macr
   }
 }
 
-function noteMacros(macroUsers: MacroUsers, value: FieldValue, user: BibItem | string): void {
+function noteMacros({ byMacro }: MacroUsers, value: FieldValue, user: BibItem | string): void {
   for (const macro of macrosIn(value)) {
-    const users = macroUsers.get(macro)
+    const users = byMacro.get(macro)
     if (users) users.add(user)
-    else macroUsers.set(macro, new Set([user]))
+    else byMacro.set(macro, new Set([user]))
   }
 }
 
 /** Puts its text in the place of a macro, wherever it was used so far. */
 function keepText(library: BibLibrary, macro: string, text: string, macroUsers: MacroUsers): void {
-  const { macroResolver, preambles } = library
+  const { items, macroResolver, preambles } = library
   const macros = macroResolver.parent!
-  for (const user of macroUsers.get(macro) ?? []) {
+  for (; macroUsers.entries < items.length; macroUsers.entries++) {
+    const item = items[macroUsers.entries]!
+    for (const name of item.fieldNames()) noteMacros(macroUsers, item.rawValueOfField(name)!, item)
+  }
+  for (const user of macroUsers.byMacro.get(macro) ?? []) {
     if (typeof user === 'string') macros.define(user, withText(macros.definitionOf(user)!, macro, text))
     else for (const name of user.fieldNames()) user.setField(name, withText(user.rawValueOfField(name)!, macro, text))
   }
-  macroUsers.delete(macro)
+  macroUsers.byMacro.delete(macro)
   preambles.forEach((block, i) => {
     const value = preambleValue(block)
     if (!macrosIn(value).includes(macro)) return
@@ -203,12 +213,7 @@ function handleDocumentInfo(library: BibLibrary, { segments }: Block): void {
   library.documentInfo = parseAssignments(segments, 1).map(([key, value]) => ({ key, value }))
 }
 
-function readEntry(
-  library: BibLibrary,
-  { type, segments }: Block,
-  fieldNames: Map<string, string>,
-  macroUsers: MacroUsers,
-): BibItem {
+function readEntry(library: BibLibrary, { type, segments }: Block, fieldNames: Map<string, string>): BibItem {
   const { macroResolver, tmrlFiles } = library
   const { citeKey, fields } = parseEntry(segments)
   for (const field of fields) {
@@ -218,15 +223,34 @@ function readEntry(
     field[0] = name
     if (sharedTypeManager.isNoteField(name)) field[1] = changeTexts(field[1], unescapeNote)
   }
-  const item = createBibItem({ citeKey, type, fields, macroResolver }, sharedTypeManager)
-  for (const [name, value] of fields) {
-    if (isComplex(value)) noteMacros(macroUsers, value, item)
-    else if (isTmrlFileBlob(value) && TMRL_FILE_RE.test(name)) {
-      const record = value === item.rawValueOfField(name) && decodeTmrlFile(value)
-      if (record) tmrlFiles.set(tmrlFileKey(item.id, name), record)
-    }
+  const all = withRepeated(fields)
+  const item = createBibItem({ citeKey, type, fields: all, macroResolver }, sharedTypeManager)
+  for (const [name, value] of all) {
+    if (isComplex(value) || !isTmrlFileBlob(value) || !TMRL_FILE_RE.test(name)) continue
+    const record = decodeTmrlFile(value)
+    if (record) tmrlFiles.set(tmrlFileKey(item.id, name), record)
   }
   return item
+}
+
+/** Of a field that is there twice the last value counts. Others stay under names of their own: `Note-2`, `Note-3`. */
+function withRepeated(fields: readonly Assignment[]): Iterable<Assignment> {
+  const all = new Map(fields)
+  if (all.size === fields.length) return fields
+  const written = ([name, value]: Assignment) => `${name} = ${complexValueToBibTeX(value)}`
+  const kept = new Set(Array.from(all, written))
+  const numbers = new Map<string, number>()
+  for (const field of fields) {
+    const [name, value] = field
+    if (isEmptyValue(value) || kept.has(written(field))) continue
+    kept.add(written(field))
+    const stem = name.replace(/-\d+$/, '')
+    let number = numbers.get(stem) ?? 2
+    while (all.has(`${stem}-${number}`)) number++
+    all.set(`${stem}-${number}`, value)
+    numbers.set(stem, number)
+  }
+  return all
 }
 
 /** `date-added` → `Date-Added`: how the fields of a file are named. */

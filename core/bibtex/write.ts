@@ -31,9 +31,16 @@ export const ENTRY_SEPARATOR = '\n\n'
 
 /** The whole file. Throws for an entry with more than `maxFields` fields. */
 export function serialize(library: BibLibrary, maxFields = MAX_FIELDS): string {
-  const { front, head, ending, tail } = serializeAround(library)
   const entries = library.items.map(item => item.comment + serializeEntry(item, library.tmrlFiles, maxFields))
-  return front + head + entries.join(ENTRY_SEPARATOR) + ending + tail
+  return joinFile(serializeAround(library), entries)
+}
+
+/** In one go: what is added to a long text copies it once more. */
+export function joinFile({ front, head, ending, tail }: Surroundings, entries: readonly string[]): string {
+  const texts = [...entries]
+  texts[0] = front + head + (texts[0] ?? '')
+  texts[texts.length - 1] += ending + tail
+  return texts.join(ENTRY_SEPARATOR)
 }
 
 /** What stands around the entries of a file. In front and at the end it is what people wrote, and the header. */
@@ -113,7 +120,7 @@ export function serializeEntry(
   const lines = [`@${item.type}{${item.citeKey}`]
   for (const { name, lowerCased } of inFileOrder(item.fieldNames())) {
     const value = item.rawValueOfField(name)
-    if (value === undefined || isEmpty(value)) continue
+    if (value === undefined || !isWritten(item, value)) continue
     lines.push(`${lowerCased} = ${renderFieldValue(name, value, item, tmrlFiles, sharedTypeManager)}`)
   }
   if (lines.length - 1 > maxFields) throw new Error(tooManyFields(item))
@@ -124,7 +131,7 @@ export function serializeEntry(
 export function hasRoom(item: BibItem, added = 0): boolean {
   const names = item.fieldNames()
   if (names.length + added <= MAX_FIELDS) return true
-  return names.filter(name => !isEmpty(item.rawValueOfField(name))).length + added <= MAX_FIELDS
+  return names.filter(name => isWritten(item, item.rawValueOfField(name)!)).length + added <= MAX_FIELDS
 }
 
 export function checkRoom(item: BibItem, added: number): void {
@@ -135,9 +142,9 @@ export function tooManyFields({ citeKey }: BibItem): string {
   return `Too many fields for item with cite key "${citeKey}" (BibTeX 98-field limit)`
 }
 
-/** White space alone is something. */
-function isEmpty(value: FieldValue | undefined): boolean {
-  return !value?.length
+/** White space alone is something. So is an empty field of an entry with a Crossref: it keeps the parent's value out. */
+function isWritten(item: BibItem, value: FieldValue): boolean {
+  return value.length > 0 || item.crossrefKey() !== undefined
 }
 
 interface FieldPlace {
@@ -150,16 +157,24 @@ interface FieldPlace {
 }
 
 function inFileOrder(names: readonly string[]): FieldPlace[] {
-  return names
-    .map(name => {
-      const lowerCased = name.toLowerCase()
-      return { name, lowerCased, plain: /^[a-z-]+$/.test(lowerCased), linked: isLinkedFileOrURLField(name) }
-    })
-    .sort((a, b) => {
-      if (a.linked !== b.linked) return a.linked ? 1 : -1
-      if (!a.plain || !b.plain) return caseInsensitiveNumericCompare(a.lowerCased, b.lowerCased)
-      return a.lowerCased < b.lowerCased ? -1 : a.lowerCased > b.lowerCased ? 1 : 0
-    })
+  return names.map(placeOf).sort((a, b) => {
+    if (a.linked !== b.linked) return a.linked ? 1 : -1
+    if (!a.plain || !b.plain) return caseInsensitiveNumericCompare(a.lowerCased, b.lowerCased)
+    return a.lowerCased < b.lowerCased ? -1 : a.lowerCased > b.lowerCased ? 1 : 0
+  })
+}
+
+const places = new Map<string, FieldPlace>()
+
+/** Few names come again and again, so each is looked at once. */
+function placeOf(name: string): FieldPlace {
+  let place = places.get(name)
+  if (!place) {
+    const lowerCased = name.toLowerCase()
+    place = { name, lowerCased, plain: /^[a-z-]+$/.test(lowerCased), linked: isLinkedFileOrURLField(name) }
+    if (places.size < 10_000) places.set(name, place)
+  }
+  return place
 }
 
 /** One locale for all, or the same library would be another file on another machine. */

@@ -125,11 +125,12 @@ describe('booktitle', () => {
 describe('crossref', () => {
   test('a value comes from the parent, one level up, but for citations', () => {
     const [child, parent] = library({
-      child: { Crossref: 'PARENT', Year: ' ' },
-      parent: { Crossref: 'top', Year: '1999', Cites: 'x' },
+      child: { Crossref: 'PARENT', Note: '' },
+      parent: { Crossref: 'top', Year: '1999', Note: 'N', Cites: 'x' },
       top: { Journal: 'J' },
     }) as [BibItem, BibItem]
-    expect([child.stringValueOfField('Year', true), child.stringValueOfField('Year')]).toEqual(['1999', ' '])
+    expect([child.stringValueOfField('Year', true), child.stringValueOfField('Year')]).toEqual(['1999', ''])
+    expect([child.valueOfField('Note', true), child.isFieldInherited('note')]).toEqual(['', false])
     expect([child.isFieldInherited('year'), parent.isFieldInherited('year')]).toEqual([true, false])
     expect(child.valueOfField('Journal', true)).toBeUndefined()
     expect(parent.valueOfField('Journal', true)).toBe('J')

@@ -235,10 +235,13 @@ export class BibItem {
     return this.#fields.get(fieldKey(field))
   }
 
-  /** With `inherit`, the crossref parent's value where the entry has none; a grandparent is never asked. */
+  /**
+   * With `inherit`, the crossref parent's value where the entry lacks the field; a grandparent is never asked. An empty
+   * field is not lacking: BibTeX prints nothing for it.
+   */
   valueOfField(field: string, inherit = false): FieldValue | undefined {
     const own = this.rawValueOfField(field)
-    return inherit && isEmptyValue(own) ? (this.#inheritedValue(field) ?? own) : own
+    return inherit && own === undefined ? this.#inheritedValue(field) : own
   }
 
   /** The value as text, macros expanded. */
@@ -249,7 +252,7 @@ export class BibItem {
   }
 
   isFieldInherited(field: string): boolean {
-    return isEmptyValue(this.rawValueOfField(field)) && this.#inheritedValue(field) !== undefined
+    return this.rawValueOfField(field) === undefined && this.#inheritedValue(field) !== undefined
   }
 
   #inheritedValue(field: string): FieldValue | undefined {

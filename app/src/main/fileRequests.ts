@@ -1,11 +1,11 @@
 // Files that users attach, open and import, some of them chosen in a dialog.
 
-import { readFile } from 'node:fs/promises'
 import type { Bytes } from '#core/shared/contract.ts'
 import { addressOf } from '#core/tex/tex.ts'
 import { messageOf } from '#core/shared/messageOf.ts'
 import type { DesktopWindow } from '../desktop/desktop.ts'
 import { afterChange } from './changes.ts'
+import { readWholeFile } from './disk/isFolder.ts'
 import { orError, type Answer, type Handlers, type Request } from './handlers.ts'
 import { downloadPdf, isRememberedUrl, looksLikePdf } from './services/net.ts'
 import { locateOaPdfs, saveAndAttachPdf } from './services/pdf/openAccessPdfs.ts'
@@ -43,7 +43,7 @@ export function fileRequests(shell: Shell) {
     readAttachment: async ({ documentId, itemId, url }) => {
       const path = store.attachmentPath(documentId, itemId, url)
       if (!path) return { data: null, error: 'Attachment not found or not readable' }
-      return readFile(path).then(
+      return readWholeFile(path).then(
         data => ({ data: data as Bytes }),
         (failure: unknown) => ({ data: null, error: messageOf(failure) }),
       )

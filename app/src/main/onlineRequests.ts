@@ -1,8 +1,8 @@
 // Publications found online, and the covers of journals.
 
-import { readFile } from 'node:fs/promises'
 import { setImmediate } from 'node:timers/promises'
 import type { Bytes } from '#core/shared/contract.ts'
+import { readWholeFile } from './disk/isFolder.ts'
 import { orError, type Handlers } from './handlers.ts'
 import {
   coverPathOf,
@@ -30,7 +30,7 @@ export function onlineRequests({ desktop, store, windows }: Shell) {
       const { journal } = wanted
       const loaded = covers()
       const hit = resolveCover(loaded.index, wanted)
-      const data = hit && (await readFile(coverPathOf(loaded, hit)).catch(() => undefined))
+      const data = hit && (await readWholeFile(coverPathOf(loaded, hit)).catch(() => undefined))
       return { data: (data as Bytes) ?? null, ...(data && { kind: hit.kind }), ...(journal && { journal }) }
     },
     setJournalCover({ documentId, itemId, data, ext }) {

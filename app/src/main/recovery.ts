@@ -4,9 +4,10 @@
 import { mkdirSync, readdirSync, renameSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
+import type { OpenedDocument } from '#core/shared/contract.ts'
 import type { DesktopWindow } from '../desktop/desktop.ts'
 import { freePath } from './disk/freePath.ts'
-import { reportFailure, type Shell } from './shell.ts'
+import { report, reportFailure, type Shell } from './shell.ts'
 import { t } from './texts.ts'
 
 const folderOf = ({ desktop }: Shell) => join(desktop.paths.userData, 'unsaved')
@@ -71,14 +72,25 @@ export function openUnsaved(shell: Shell, first: DesktopWindow): boolean {
     try {
       if (path.endsWith('.json')) {
         const opened = store.openUnsaved(path)
-        windows.show(opened, target ?? windows.createWindow())
+        const window = target ?? windows.createWindow()
+        windows.show(opened, window)
         target = undefined
+        if (store.diskChangedSinceLoad(opened.documentId)) tellOfNewerFile(shell, opened, window)
       } else rmSync(path) // the program was killed while it wrote this file
     } catch (failure) {
       reportFailure(shell, t('dialog.couldNotOpen', { path: setAside(path) }), failure, first)
     }
   }
   return !target
+}
+
+/** The copy stands in the window where the user may expect what somebody else has saved since. */
+function tellOfNewerFile(shell: Shell, { displayName: name }: OpenedDocument, parent: DesktopWindow): void {
+  report(shell, 'warning', {
+    message: t('save.conflictTitle'),
+    detail: t('save.conflictDetailStart', { name }),
+    parent,
+  })
 }
 
 /** Gives a copy that can't be read a name under which the next start leaves it alone. */

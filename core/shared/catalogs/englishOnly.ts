@@ -27,6 +27,8 @@ export const englishOnly = {
     '“{name}” was modified outside the app since you opened it. Overwriting replaces those external changes with your in-app version; reloading discards your unsaved edits and shows the version on disk.',
   'save.conflictDetailClose':
     '“{name}” was modified outside the app since you opened it. Overwriting replaces those external changes with your in-app version.',
+  'save.conflictDetailStart':
+    '“{name}” was modified outside the app after you had changed it here. The window shows your unsaved changes, without those in the file. When you save, you can choose which to keep.',
   'save.overwrite': 'Overwrite',
   'save.reloadFromDisk': 'Reload from Disk',
 

@@ -24,16 +24,20 @@ import { basename, dirname, join, resolve } from 'node:path'
 /**
  * Puts new content in the place of a file. Whatever happens on the way, there is the old file or the new one, whole, and
  * nobody may read or write more than before. A link stays a link: the file that it names is replaced. The backup lies
- * beside the path given.
+ * beside the path given. `lastLook` comes right before the file is replaced, and may throw to leave the old one.
  */
-export function replaceFile(path: string, bytes: Uint8Array, { backup = false } = {}): void {
+export function replaceFile(
+  path: string,
+  bytes: Uint8Array,
+  { backup = false, lastLook }: { backup?: boolean; lastLook?: () => void } = {},
+): void {
   try {
     const target = linkedFile(path)
     const old = statSync(target, { throwIfNoEntry: false })
     if (isWriteProtected(target)) throw new Error('it is write-protected')
     // A save would take twice as long if the disk had to be waited for here too.
     if (backup && old) writeThrough(`${path}.bak`, readFileSync(target), old, false)
-    writeThrough(target, bytes, old, true)
+    writeThrough(target, bytes, old, true, lastLook)
   } catch (error) {
     throw new Error(`"${path}" could not be saved: ${(error as Error).message}`, { cause: error })
   }
@@ -52,7 +56,13 @@ export function isWriteProtected(path: string): boolean {
 }
 
 /** Fills a temporary file beside the target, then renames it over the target. It gets the rights of `old`, if there is one. */
-function writeThrough(target: string, bytes: Uint8Array, old: Stats | undefined, sync: boolean): void {
+function writeThrough(
+  target: string,
+  bytes: Uint8Array,
+  old: Stats | undefined,
+  sync: boolean,
+  lastLook?: () => void,
+): void {
   removeLeftovers(target)
   const temporary = `${target}.tmp.${process.pid}.${temporaryFiles++}`
   const file = openSync(temporary, 'wx', old ? 0o600 : 0o666)
@@ -64,6 +74,7 @@ function writeThrough(target: string, bytes: Uint8Array, old: Stats | undefined,
     } finally {
       closeSync(file)
     }
+    lastLook?.()
     renameSync(temporary, target)
   } catch (error) {
     rmSync(temporary, { force: true })

@@ -98,3 +98,11 @@ test('characters that the encoding lacks are reported', () => {
     "Some characters cannot be written in this bibliography's latin1 encoding and were replaced.",
   ])
 })
+
+test('a clone is read in the encoding of the original', () => {
+  const { documentId } = store.openText('@misc{a, title = {A}, url = {Čech}}', '')
+  store.setDocumentEncoding(documentId, 'latin2', true)
+  store.cloneDocument(documentId, join(folder, 'a.bib'), folder)
+  const clone = store.openFile(join(folder, 'a.bib'))
+  expect([clone.encoding, store.itemsOf(clone.documentId)[0]!.stringValueOfField('url')]).toEqual(['latin2', 'Čech'])
+})

@@ -5,9 +5,7 @@
 import { existsSync, mkdirSync } from 'node:fs'
 import { basename, dirname, resolve } from 'node:path'
 import { parse } from '#core/bibtex/read.ts'
-import { serialize } from '#core/bibtex/write.ts'
 import type { BibItem } from '#core/model/item.ts'
-import { encodeBib } from './encodings.ts'
 import { documentFolder, linkedPath, rebaseFiles, relinkFiles } from './entryFiles.ts'
 import { filedPath } from './filing.ts'
 import { copyWithAttributes } from '../disk/bookmarks.ts'
@@ -15,7 +13,7 @@ import { freePath } from '../disk/freePath.ts'
 import { refuseFolder } from '../disk/isFolder.ts'
 import { replaceFile } from '../disk/replaceFile.ts'
 import { sameFile } from '../disk/sameFile.ts'
-import { checkReading, serializeDocument } from './saving.ts'
+import { checkReading, encodeLibrary, serializeDocument } from './saving.ts'
 import type { DocumentState, StoreContext } from './state.ts'
 
 export interface CloneResult {
@@ -75,7 +73,7 @@ export function cloneDocument(
     )
   }
 
-  const { bytes, lossy } = encodeBib(serialize(library), state.encoding, state.hadBom)
+  const { bytes, lossy } = encodeLibrary(library, state.encoding, state.hadBom)
   if (lossy) {
     result.errors.push(
       `Some characters cannot be written in this bibliography's ${state.encoding} encoding and were replaced.`,

@@ -133,7 +133,8 @@ const isPart = (type: string): boolean => type === 'chapter' || type === 'paper-
 /** What the work appeared in. A book's papers may only name the book. */
 function containerOf(item: BibItem, type: string, title: string): string {
   if (isWholeBook(item)) return ''
-  const parent = isPart(type) ? item.crossrefParent() : undefined
+  const takesBooks = isPart(type) && item.rawValueOfField('Booktitle') === undefined
+  const parent = takesBooks ? item.crossrefParent() : undefined
   const container =
     shown(item, 'Journal') ||
     fullTitle(item, 'Booktitle', 'Booksubtitle') ||

@@ -56,6 +56,7 @@ import * as groups from './groups.ts'
 import * as imports from './imports.ts'
 import * as listing from './listing.ts'
 import { giveUpMovedFiles, noteClosedFile } from './movedFiles.ts'
+import { refuseDevice } from '../disk/isFolder.ts'
 import { renderPanelPreview } from '../render/panels.ts'
 import { indexAttachments, pdfPathsOfItem } from './pdfIndexing.ts'
 import * as saving from './saving.ts'
@@ -99,6 +100,7 @@ export class DocumentStore implements StoreContext {
 
   openFile(path: string): OpenedDocument {
     const file = resolve(path)
+    refuseDevice(file)
     const stamp = saving.fileStamp(file)
     const { text, ...reading } = decodeBib(readFileSync(file))
     if (!isBibText(text)) {

@@ -13,7 +13,9 @@ import {
   renameAuthor,
   setItemColor,
 } from './edits.ts'
+import { toCslItem } from './cslItem.ts'
 import { itemFiles } from './entryFiles.ts'
+import { shownText } from './fields.ts'
 import { encodeCompressed, readAbstract, readAnnotation } from './noteFields.ts'
 import { serializeDocument } from './saving.ts'
 import { createState, fileTier, type DocumentState } from './state.ts'
@@ -49,6 +51,25 @@ test('a command is one undo step under its name and answers the entry as it is n
   expect(textsOf(state, 'title')).toEqual(['A'])
   expect(edit(state, 0, { kind: 'deleteEntry' })).toEqual({ dirty: true })
   expect(idsOf(state)).toEqual([])
+})
+
+test('an empty field keeps the parent’s out until somebody clears it, through undo, copies and the file', () => {
+  const state = open(`@incollection{c, booktitle = {}, title = {C}, crossref = {p}} @misc{d, year = {}}
+    @book{p, title = {P}, booktitle = {P}, year = 1999}`)
+  const shown = () => state.library.items.map(item => `${item.citeKey}: ${shownText(item, 'Booktitle')}`)
+  const written = serializeDocument(state)
+  expect(written).toContain('@incollection{c,\n\tbooktitle = {},\n')
+  edit(state, 0, { kind: 'setField', field: 'Title', value: 'New' })
+  undo(state)
+  expect(serializeDocument(state)).toBe(written)
+  edit(state, 0, { kind: 'duplicateEntry' })
+  expect(shown()).toEqual(['c: ', 'd: ', 'c-copy: ', 'p: P'])
+  expect(toCslItem(state.library.items[0]!)).not.toHaveProperty('container-title')
+  edit(state, 0, { kind: 'removeField', field: 'Booktitle' })
+  // Where there was no parent to keep out, the new one is welcome.
+  edit(state, 1, { kind: 'setField', field: 'Crossref', value: 'p' })
+  expect(shown()).toEqual(['c: P', 'd: P', 'c-copy: ', 'p: P'])
+  expect(shownText(state.library.items[1]!, 'Year')).toBe('1999')
 })
 
 test('a new field needs a name that BibTeX reads and room; those that are there can be changed', () => {

@@ -1,3 +1,4 @@
+import iconv from 'iconv-lite'
 import { expect, test } from 'vitest'
 import { decodeBib, decodeBibAs, encodeBib, lostChars } from './encodings.ts'
 
@@ -7,9 +8,18 @@ const bytes = (text: string, ...codes: number[]) => Buffer.concat([Buffer.from(t
 test.each([
   ['UTF-8 although the header names another encoding', bytes(`${header('Western (ISO Latin 1)')}é`), 'utf8', 'é'],
   ['a byte-order mark', Buffer.from('\uFEFFé', 'utf16le'), 'utf16le', 'é'],
+  ['the zeros of UTF-16', Buffer.from('@misc{a, title = {一é}}', 'utf16le'), 'utf16le', '{一é}}'],
+  ['the same, the other way round', Buffer.from('@misc{a, title = {é}}', 'utf16le').swap16(), 'utf16be', '{é}}'],
   ['the header by its label', bytes(header('Western (Mac OS Roman)'), 0x8e), 'macroman', 'é'],
   ['the header by a common name', bytes(header('ISO-8859-2'), 0xb9), 'latin2', 'š'],
   ['no header', bytes('x', 0x93, 0xe9), 'windows1252', 'x“é'],
+  [
+    'the header, though most of the bytes fit UTF-8',
+    iconv.encode(`${header('GB18030')}模型系统`, 'gb18030'),
+    'gb18030',
+    '模型系统',
+  ],
+  ['the header, in its Windows form', bytes(header('Greek (ISO 8859-7)'), 0xe1, 0x96, 0xe2), 'windows1253', 'α–β'],
   ['a header that the bytes contradict', bytes(header('EUC-JP'), 0xe9), 'windows1252', 'é'],
   [
     'most of the bytes, and reads the others too',

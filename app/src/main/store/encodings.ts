@@ -4,7 +4,7 @@
 import { isUtf8 } from 'node:buffer'
 import iconv from 'iconv-lite'
 import type { EncodingOption } from '#core/shared/contract.ts'
-import { guessEncoding } from './guessEncoding.ts'
+import { EAST_ASIAN, guessEncoding, windowsForm } from './guessEncoding.ts'
 
 export interface DecodedBib {
   /** Without the byte-order mark. */
@@ -43,7 +43,9 @@ export const SUPPORTED_ENCODINGS: readonly EncodingOption[] = [
   { id: 'windows1251', label: 'Cyrillic (Windows)' },
   { id: 'koi8r', label: 'Cyrillic (KOI8-R)' },
   { id: 'greek', label: 'Greek (ISO 8859-7)' },
+  { id: 'windows1253', label: 'Greek (Windows)' },
   { id: 'latin5', label: 'Turkish (ISO Latin 5)' },
+  { id: 'windows1254', label: 'Turkish (Windows Latin 5)' },
   { id: 'shiftjis', label: 'Japanese (Shift JIS)' },
   { id: 'eucjp', label: 'Japanese (EUC)' },
   { id: 'gb18030', label: 'Simplified Chinese (GB 18030)' },
@@ -59,6 +61,9 @@ const BYTE_ORDER_MARKS: Record<string, readonly number[]> = {
 
 const NOT_ASCII = /[\u{80}-\u{10ffff}]/gu
 
+/** Whether every text can be written in it. */
+export const isUnicode = (encoding: string): boolean => encoding.startsWith('utf')
+
 export function encodingLabel(id: string): string {
   return optionOf(id).label
 }
@@ -67,14 +72,26 @@ export function encodingLabel(id: string): string {
 export function decodeBib(bytes: Buffer): DecodedBib {
   const marked = SUPPORTED_ENCODINGS.find(({ id }) => hasMark(bytes, id))
   if (marked) return decodeBibAs(bytes, marked.id)
-  if (isUtf8(bytes) || isMostlyUtf8(bytes)) return decodeBibAs(bytes, 'utf8')
-  const named = decodeWhole(bytes, encodingOfHeader(bytes))
+  const utf16 = unmarkedUtf16(bytes)
+  if (utf16) return decodeBibAs(bytes, utf16)
+  if (isUtf8(bytes)) return decodeBibAs(bytes, 'utf8')
+  const named = decodeAsNamed(bytes)
+  // In the other encodings almost any bytes are valid.
+  const isProven = named && [...EAST_ASIAN.values()].includes(named.encoding)
+  if (!isProven && isMostlyUtf8(bytes)) return decodeBibAs(bytes, 'utf8')
   if (named) return named
   const guess = guessEncoding(bytes)
   const guessed = decodeWhole(bytes, guess)
   if (guessed) return guessed
   const western = decodeWhole(bytes, 'windows1252') ?? decodeBibAs(bytes, 'latin1')
   return guess === 'windows1252' ? western : { ...western, doubt: doubtOf(western) }
+}
+
+/** Nothing when the header names no encoding, or one that the bytes contradict. */
+function decodeAsNamed(bytes: Buffer): DecodedBib | undefined {
+  const name = encodingOfHeader(bytes)
+  if (!name) return undefined
+  return decodeWhole(bytes, windowsForm(name, bytes.toString('latin1'))) ?? decodeWhole(bytes, name)
 }
 
 /** Nothing when some of the bytes are not valid in the encoding. */
@@ -102,6 +119,15 @@ export function decodeBibAs(bytes: Buffer, encoding: string): DecodedBib {
   return { text, encoding: id, hadBom }
 }
 
+/** UTF-16 without a mark has a zero in place of every second byte, but for what is not ASCII. */
+function unmarkedUtf16(bytes: Buffer): string | undefined {
+  const start = bytes.subarray(0, 1000)
+  const zerosAt = (parity: number) => start.filter((byte, i) => byte === 0 && i % 2 === parity).length
+  const [even, odd] = [zerosAt(0), zerosAt(1)]
+  if (Math.max(even, odd) <= start.length / 8 || Math.min(even, odd) > start.length / 40) return undefined
+  return even > odd ? 'utf16be' : 'utf16le'
+}
+
 /** The non-ASCII characters of UTF-8 as the group, or one byte that is part of none. Each byte is a character here. */
 const UTF8_OR_STRAY =
   /((?:[\xc2-\xdf]|\xe0[\xa0-\xbf]|\xed[\x80-\x9f]|[\xe1-\xec\xee\xef][\x80-\xbf]|(?:\xf0[\x90-\xbf]|[\xf1-\xf3][\x80-\xbf]|\xf4[\x80-\x8f])[\x80-\xbf])[\x80-\xbf])|[\x80-\xff]/g
@@ -123,7 +149,7 @@ function decodeDamagedUtf8(bytes: Buffer): string {
 
 /** Whether the bytes alone tell in which encoding they were written. */
 export function tellsEncoding(bytes: Buffer, encoding: string): boolean {
-  if (encoding.startsWith('utf')) return true
+  if (isUnicode(encoding)) return true
   const { text, doubt } = decodeBib(bytes)
   return !doubt && text === decodeBibAs(bytes, encoding).text
 }
@@ -141,7 +167,7 @@ export function encodeBib(text: string, encoding: string, withBom: boolean): Enc
 /** Each character that the encoding cannot represent once, in the order of the text. */
 export function lostChars(text: string, encoding: string): string[] {
   const { id } = optionOf(encoding)
-  if (id.startsWith('utf')) return []
+  if (isUnicode(id)) return []
   const chars = new Set(text.match(NOT_ASCII))
   return [...chars].filter(char => char === '\uFFFD' || iconv.decode(iconv.encode(char, id), id) !== char)
 }

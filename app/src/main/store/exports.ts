@@ -28,7 +28,8 @@ const either = (item: BibItem, ...fields: string[]): string =>
 
 /** What the work appeared in. A chapter may only name its book, whose title is not its own; a whole book is in nothing. */
 function venueOf(item: BibItem): string {
-  const parent = BOOKTITLE_DUP_TYPES.has(item.type) ? item.crossrefParent() : undefined
+  const namesBook = BOOKTITLE_DUP_TYPES.has(item.type) && item.rawValueOfField('Booktitle') === undefined
+  const parent = namesBook ? item.crossrefParent() : undefined
   const venue = either(item, 'Journal', 'Booktitle') || (parent ? shownText(parent, 'Title') : '')
   return venue === shownText(item, 'Title') ? '' : venue
 }

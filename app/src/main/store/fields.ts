@@ -4,6 +4,7 @@
  */
 import { decodeTmrlFile, tmrlFileKey, TMRL_FILE_RE } from '#core/bibtex/attachment.ts'
 import { textInEither } from '#core/model/biblatex.ts'
+import { isEmptyValue } from '#core/model/item.ts'
 import type { BibItem } from '#core/model/item.ts'
 import { splitList } from '#core/model/lists.ts'
 import { fieldKey } from '#core/model/types.ts'
@@ -56,6 +57,9 @@ export function writeField({ library }: DocumentState, item: BibItem, field: str
     if (record) return setAttachment(library, item, field, record)
     library.tmrlFiles.delete(tmrlFileKey(item.id, field))
   }
+  // An empty field would keep the new parent's value out, though it was left empty when there was no parent.
+  if (text && fieldKey(field) === 'crossref' && !item.crossrefKey())
+    for (const name of item.fieldNames()) if (isEmptyValue(item.rawValueOfField(name))) item.removeField(name)
   if (text) item.setField(field, text)
   else item.removeField(field)
   const other = otherForm(field)

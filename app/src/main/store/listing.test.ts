@@ -80,9 +80,9 @@ test('incomplete entries lack a required field, their own or inherited', () => {
     @book{full, author = {A}, title = {T}, publisher = {P}, year = 1}
     @book{dated, author = {A}, title = {T}, publisher = {P}, date = {2019-05}}
     @article{biblatex, author = {A}, title = {T}, journaltitle = {J}, date = 2019}
-    @book{child, crossref = {full}} @book{blank, crossref = {full}, title = {T}, year = { }}
+    @book{child, crossref = {full}} @book{blank, crossref = {full}, title = {T}, year = {}}
     @book{bare, author = {A}, title = {T}, publisher = {P}, year = { }} @unheardof{x}`)
-  expect(keysOf(state, incompleteItemIds(state))).toBe('bare')
+  expect(keysOf(state, incompleteItemIds(state))).toBe('blank bare')
 })
 
 test('journals are listed once, with the first ISSN that is known', () => {

@@ -1,5 +1,5 @@
 import { spawn } from 'node:child_process'
-import {
+import fs, {
   chmodSync,
   existsSync,
   lstatSync,
@@ -12,6 +12,7 @@ import {
   symlinkSync,
   writeFileSync,
 } from 'node:fs'
+import { syncBuiltinESMExports } from 'node:module'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { setImmediate } from 'node:timers/promises'
@@ -102,6 +103,11 @@ test('another text file is not opened as an empty library', () => {
   expect(store.openDocumentIds()).toEqual([])
 })
 
+test.runIf(process.platform !== 'win32')('a device, which has no end, is not opened', () => {
+  symlinkSync('/dev/zero', join(folder, 'a.bib'))
+  expect(() => store.openFile(join(folder, 'a.bib'))).toThrow('no file')
+})
+
 test('a link stays a link, and the file behind it keeps its mode', () => {
   mkdirSync(join(folder, 'real'))
   const real = join(folder, 'real', 'r.bib')
@@ -152,6 +158,22 @@ test('does not overwrite what another program wrote, unless told to', () => {
   rmSync(path)
   store.saveDocument(documentId)
   expect(existsSync(path)).toBe(true)
+})
+
+test('of two programs that save at the same time, the later one is refused', () => {
+  const { documentId, path } = open('a.bib', '@misc{a}')
+  store.requireDoc(documentId).dirty = true
+  // The disk takes its time: the other program is done meanwhile.
+  const sync = vi.spyOn(fs, 'fsyncSync').mockImplementation(() => writeFileSync(path, '@misc{other}'))
+  syncBuiltinESMExports()
+  try {
+    expect(() => store.saveDocument(documentId)).toThrow(expect.objectContaining({ name: 'ExternalChangeError', path }))
+  } finally {
+    sync.mockRestore()
+    syncBuiltinESMExports()
+  }
+  expect([readFileSync(path, 'utf8'), store.isDirty(documentId)]).toEqual(['@misc{other}', true])
+  expect(readdirSync(folder).sort()).toEqual(['a.bib', 'a.bib.bak'])
 })
 
 test('characters that the encoding lacks are lost only with consent', () => {

@@ -4,9 +4,10 @@
 import { readFileSync, statSync } from 'node:fs'
 import { dirname, resolve } from 'node:path'
 import { tmrlFileKey } from '#core/bibtex/attachment.ts'
+import type { BibLibrary } from '#core/bibtex/read.ts'
 import { MAX_FIELDS, serialize } from '#core/bibtex/write.ts'
 import type { EncodingPreview, SaveResult } from '#core/shared/contract.ts'
-import { decodeBibAs, doubtOf, encodeBib, encodingLabel, lostChars, tellsEncoding } from './encodings.ts'
+import { decodeBibAs, doubtOf, encodeBib, encodingLabel, isUnicode, lostChars, tellsEncoding } from './encodings.ts'
 import type { Doubt, EncodedBib } from './encodings.ts'
 import { documentFolder, rebasedAttachments, rebasedLinks, setAttachment } from './entryFiles.ts'
 import type { Attachment } from './entryFiles.ts'
@@ -51,9 +52,12 @@ export function saveDocument(
 ): SaveResult {
   if (!targetPath && !state.path) throw new Error('This document has no file yet: choose one to save it in.')
   const target = resolve(targetPath || state.path)
-  if (!options.force && target === resolve(state.path) && diskChangedSinceLoad(state)) {
-    throw new ExternalChangeError(target)
+  const lookAtFile = () => {
+    if (!options.force && target === resolve(state.path) && diskChangedSinceLoad(state)) {
+      throw new ExternalChangeError(target)
+    }
   }
+  lookAtFile()
   if (isWriteProtected(target)) {
     throw new Error(`"${target}" is write-protected. Save As keeps your changes in another file.`)
   }
@@ -67,16 +71,20 @@ export function saveDocument(
   const linksBefore = links.map(({ item, field }) => ({ item, field, value: item.rawValueOfField(field)! }))
   try {
     for (const { item, field, value } of links) item.setField(field, value)
-    const { bytes, lossy } = encodeDocument(state, moved, encoding, hadBom)
+    const { bytes, lossy } = encodeLibrary(state.library, encoding, hadBom, library =>
+      serializeDocument({ ...state, library }, moved),
+    )
     if (lossy && !options.allowLossy) {
       const chars = lostChars(serializeDocument(state, moved), encoding).join('  ')
       throw new Error(`"${target}" was not saved: ${encodingLabel(encoding)} has no characters for  ${chars}`)
     }
-    replaceFile(target, bytes, { backup: true })
+    // Another program may save at the same time, and writing takes a while.
+    replaceFile(target, bytes, { backup: true, lastLook: lookAtFile })
   } catch (error) {
     for (const { item, field, value } of linksBefore) item.setField(field, value)
     state.dirty = dirty
-    throw error
+    const { cause } = error as Error
+    throw cause instanceof ExternalChangeError ? cause : error
   }
 
   for (const { item, field, record } of moved) setAttachment(state.library, item, field, record)
@@ -93,18 +101,17 @@ export function saveDocument(
   return { documentId: state.documentId, path: target }
 }
 
-/** The document as a file. Where the bytes alone would be read in another encoding, the header names it. */
-function encodeDocument(
-  state: DocumentState,
-  attachments: readonly Attachment[],
+/** The library as a file. Where the bytes alone would be read in another encoding, the header names it. */
+export function encodeLibrary(
+  library: BibLibrary,
   encoding: string,
   withBom: boolean,
+  write: (library: BibLibrary) => string = serialize,
 ): EncodedBib {
-  const encoded = encodeBib(serializeDocument(state, attachments), encoding, withBom)
+  const encoded = encodeBib(write(library), encoding, withBom)
   if (tellsEncoding(encoded.bytes, encoding)) return encoded
-  const { library } = state
   const header = { ...library.header, savedEncoding: encodingLabel(encoding) }
-  return encodeBib(serializeDocument({ ...state, library: { ...library, header } }, attachments), encoding, withBom)
+  return encodeBib(write({ ...library, header }), encoding, withBom)
 }
 
 /** What the user has to confirm before the document can be saved: its encoding is a guess. */
@@ -148,7 +155,7 @@ export function diskChangedSinceLoad(state: DocumentState): boolean {
 
 /** What a save in the encoding would lose. */
 export function saveEncodingPreview(state: DocumentState, encoding = state.encoding): EncodingPreview {
-  const lost = lostChars(serializeDocument(state), encoding)
+  const lost = isUnicode(encoding) ? [] : lostChars(serializeDocument(state), encoding)
   return { encoding, lossy: lost.length > 0, lostChars: lost }
 }
 

@@ -3,7 +3,7 @@
  */
 import type { BibItem } from '#core/model/item.ts'
 import type { BibLibrary } from '#core/bibtex/read.ts'
-import { ENTRY_SEPARATOR, serializeAround, serializeEntry } from '#core/bibtex/write.ts'
+import { joinFile, serializeAround, serializeEntry } from '#core/bibtex/write.ts'
 import type { Surroundings } from '#core/bibtex/write.ts'
 import type { DocumentState } from './state.ts'
 
@@ -98,8 +98,11 @@ export function wholeText(state: DocumentState): string {
   return joinText(around, pages.flat())
 }
 
-export function joinText({ front, head, ending, tail }: Surroundings, entries: readonly EntryText[]): string {
-  return front + head + entries.map(entry => entry.text).join(ENTRY_SEPARATOR) + ending + tail
+export function joinText(around: Surroundings, entries: readonly EntryText[]): string {
+  return joinFile(
+    around,
+    entries.map(({ text }) => text),
+  )
 }
 
 function isSameAround(a: Surroundings, b: Surroundings): boolean {

@@ -26,7 +26,7 @@ test.each([
 
 test('a row shows inherited texts, and only marks of its own', () => {
   const [child, parent] = createItems(`
-    @inbook{c, crossref = {P}, title = {}, rating = {3.9}, read = {On}, tmrl-file-1 = {x}, local-url = {/a.pdf}}
+    @inbook{c, crossref = {P}, rating = {3.9}, read = {On}, tmrl-file-1 = {x}, local-url = {/a.pdf}}
     @book{p, title = {{T}he\n      $x_{1}$}, year = 1999, keywords = {k}, annote = {n}, rating = 7, read = {maybe}, file = {:a.pdf:PDF;:b.pdf:PDF}}`)
   const shared = { title: 'The $x_{1}$', year: '1999', authorsDisplay: '' }
   const childMarks = { hasKeywords: false, hasAnnotation: false, attachmentCount: 2, read: 1, rating: 3 }

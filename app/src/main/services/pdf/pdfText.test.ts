@@ -1,4 +1,4 @@
-import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdtempSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
@@ -33,6 +33,10 @@ test('the text of a PDF, up to the page limit; of anything else there is none', 
     ['japanese.pdf', JAPANESE, 0, '漢字\n'],
   ]
   for (const [name, bytes] of files) writeFileSync(join(folder, name), bytes)
+  if (process.platform !== 'win32') {
+    symlinkSync('/dev/zero', join(folder, 'endless.pdf'))
+    files.push(['endless.pdf', '', 0, ''])
+  }
   const texts = files.map(([name, , maxPages]) => pool.extract(join(folder, name), maxPages))
   expect(await Promise.all(texts)).toEqual(files.map(([, , , text]) => text))
   await pool.destroy()

@@ -4,6 +4,7 @@ import { copyFileSync, readFileSync, statSync } from 'node:fs'
 import { createRequire } from 'node:module'
 import { dirname, join } from 'node:path'
 import { createWorker, OEM, type Worker as Engine } from 'tesseract.js'
+import { refuseDevice } from '../../disk/isFolder.ts'
 import { replaceFile } from '../../disk/replaceFile.ts'
 import { answerQuestions, unbroken } from '../worker.ts'
 import { addTextLayer, DPI, type Recognise } from './textLayer.ts'
@@ -45,6 +46,7 @@ answerQuestions<RecognitionTask, boolean, RecognitionProgress>(async ({ lang, pd
   const checkUnchanged = () => {
     if (stampOf(path) !== before) throw new Error(`"${path}" was changed by another program.`)
   }
+  refuseDevice(path)
   const bytes = readFileSync(path)
   const searchable = await addTextLayer(bytes, recognise, (page, pages) => tell({ page, pages }))
   if (!searchable) return false

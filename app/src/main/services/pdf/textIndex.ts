@@ -229,9 +229,11 @@ export class PdfTextIndex {
   }
 }
 
+/** Nothing for what is no file: a device may have no end. */
 function statusOf(path: string): Stats | undefined {
   try {
-    return statSync(path)
+    const status = statSync(path)
+    return status.isFile() ? status : undefined
   } catch {
     return undefined
   }

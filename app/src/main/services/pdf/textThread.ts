@@ -1,6 +1,6 @@
 // Reads the text of PDFs.
 
-import { readFile } from 'node:fs/promises'
+import { readWholeFile } from '../../disk/isFolder.ts'
 import { answerQuestions } from '../worker.ts'
 import { stringsOf, withPdf } from './pages.ts'
 
@@ -12,7 +12,7 @@ export interface TextTask {
 
 /** The text of each page. */
 answerQuestions<TextTask, string[]>(async ({ path, maxPages }) =>
-  withPdf(new Uint8Array(await readFile(path)), async pdf => {
+  withPdf(new Uint8Array(await readWholeFile(path)), async pdf => {
     const texts: string[] = []
     const count = maxPages > 0 ? Math.min(maxPages, pdf.numPages) : pdf.numPages
     for (let number = 1; number <= count; number++) {
