@@ -191,3 +191,14 @@ test('macros are changed, added and removed at once', async () => {
   await button(page, 'Remove new').click()
   await textbox(page, 'new').waitFor({ state: 'detached' })
 })
+
+test('the manual scrolls by keys after a link in it was followed', async () => {
+  const manual = await program.nextPage(() => program.page.keyboard.press('F1'))
+  const top = () => manual.getByRole('main').evaluate(({ scrollTop }) => scrollTop)
+  await manual.getByRole('navigation').getByRole('link').nth(5).click()
+  await expect.poll(top).toBeGreaterThan(5000)
+  const chapter = await top()
+  await manual.keyboard.press('PageDown')
+  await expect.poll(top).toBeGreaterThan(chapter)
+  await manual.close()
+})

@@ -54,7 +54,17 @@ export interface BibHeader {
  * Throws for macros that are part of their own definition and for damaged group records, and for nothing else. Text that
  * the program wrote itself `isWhole`: nothing in it is taken for damage.
  */
-export function parse(text: string, isWhole = false): BibLibrary {
+export const parse = (text: string, isWhole = false): BibLibrary => finished(parseInSteps(text, isWhole))
+
+/** Goes through all steps at once. */
+export function finished<T>(steps: Generator<void, T>): T {
+  let step = steps.next()
+  while (!step.done) step = steps.next()
+  return step.value
+}
+
+/** Pauses every few milliseconds, so that others may have their turn. */
+export function* parseInSteps(text: string, isWhole = false): Generator<void, BibLibrary> {
   const source = text.includes('\r') ? text.replace(/\r\n?/g, '\n') : text
   const library: BibLibrary = {
     items: [],
@@ -87,6 +97,7 @@ export function parse(text: string, isWhole = false): BibLibrary {
       items.push(item)
     }
     opensFile = false
+    if (items.length % 500 === 499) yield
   }
   if (following.size) {
     library.preambles = preambles.filter((_, place) => !following.has(place))

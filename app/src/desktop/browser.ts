@@ -46,6 +46,13 @@ export function snapFolder(browser: string): string | undefined {
   return browser.startsWith('/snap/') || starter ? join(homedir(), 'snap/chromium/common/quireworks') : undefined
 }
 
+/** The page that the browser starts with. */
+export const firstPage = (name: string): string => `data:text/html,<title>${name}</title>`
+
+/** By what a Wayland desktop knows all windows. The browser makes it of its first page's address, whatever it is told. */
+export const windowsId = (name: string): string =>
+  `chrome-${firstPage(name).replace('data:', '_').replace(/[/<>]/g, '_')}-Default`
+
 /** One page's share of the pipe. */
 export interface Session {
   send: <T = unknown>(method: string, params?: object) => Promise<T>

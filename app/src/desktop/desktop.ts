@@ -1,5 +1,5 @@
 // What the rest of the main process sees of the desktop: life cycle, windows, boxes, menus, clipboard, secrets.
-// The layer behind it drives a Chromium-family browser; `scripted.ts` is a stand-in for tests without one.
+// The layer behind it drives a Chromium-family browser; `testDesktop.ts` is a stand-in for tests without one.
 
 type Off = () => void
 
@@ -56,9 +56,11 @@ export interface Desktop {
 }
 
 export interface AppEvents {
+  // These three wait for their first listener.
   openFile: string
   openUrl: string
   secondInstance: { args: string[]; cwd: string }
+
   activate: void
   allClosed: void
   /** The program may end at any moment. What must outlast it is written before the listener returns. */

@@ -104,6 +104,8 @@ export interface DialogTexts {
   cancel: string
   close: string
   folder: string
+  /** Names the button that leads there. */
+  up: string
   newFolder: string
   fileName: string
   fileType: string

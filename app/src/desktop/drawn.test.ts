@@ -1,5 +1,4 @@
 import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
-import { stripTypeScriptTypes } from 'node:module'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { chromium, type Browser, type Page } from 'playwright-core'
@@ -7,12 +6,13 @@ import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
 import { findBrowser } from './browser.ts'
 import type { DrawnMenu } from './drawing.ts'
 import { folderAnswers } from './folders.ts'
+import { sourceOf } from './scripts.ts'
 
 const here = import.meta.dirname
 const styles = ['base', 'controls', 'dialogs']
   .map(name => readFileSync(join(here, `../renderer/styles/${name}.css`), 'utf8'))
   .join('\n')
-const script = stripTypeScriptTypes(readFileSync(join(here, 'page/drawn.ts'), 'utf8')).replace(/^export /gm, '')
+const drawDesktop = sourceOf('page/drawn.ts', 'drawDesktop')
 
 const bar: DrawnMenu[] = [
   {
@@ -55,8 +55,8 @@ beforeEach(async () => {
       ? void chosen.push((question as { id: number }).id)
       : answers[name as keyof typeof answers](question),
   )
-  await page.addInitScript(`{${script}
-    globalThis.drawn = drawDesktop(ask, ${JSON.stringify({ platform: 'linux', styles })})
+  await page.addInitScript(`{
+    globalThis.drawn = ${drawDesktop}(ask, ${JSON.stringify({ platform: 'linux', styles })})
     drawn.setMenu(${JSON.stringify(bar)})
   }`)
   await page.route('**/*', route =>
@@ -188,6 +188,57 @@ test('a box answers Enter with its default button and Escape with its cancel but
   }
   expect(chosen).toEqual([])
   expect(await page.evaluate('document.activeElement.id')).toBe('field')
+})
+
+test('who listens hears what a box warns of, and why a folder can’t be made', async () => {
+  const session = await page.context().newCDPSession(page)
+  const described = async (role: string) => {
+    const { nodes } = await session.send('Accessibility.getFullAXTree')
+    return nodes
+      .filter(each => each.role?.value === role && each.description?.value)
+      .map(each => each.description!.value)
+  }
+  const box = { kind: 'warning', message: 'Revert?', buttons: ['Revert'], default: 0, cancel: 0 }
+  const answer = call(`message(${JSON.stringify({ ...box, detail: 'All changes are lost.' })})`)
+  const above = call(`message(${JSON.stringify({ ...box, detail: 'It can’t be undone.' })})`)
+  await expect.poll(() => described('alertdialog')).toEqual(['It can’t be undone.'])
+  await page.keyboard.press('Enter')
+  expect(await above).toBe(0)
+  expect(await described('alertdialog')).toEqual(['All changes are lost.'])
+  await page.keyboard.press('Enter')
+  expect(await answer).toBe(0)
+
+  mkdirSync(join(folder, 'taken'))
+  void call(`openDialog({ title: 'Choose', folder: true })`).catch(() => {})
+  await page.getByRole('option', { name: 'taken' }).waitFor()
+  await page.getByRole('button', { name: 'New Folder' }).click()
+  for (const name of ['taken', 'not/there']) {
+    await page.getByRole('textbox', { name: 'New Folder' }).fill(name)
+    await page.keyboard.press('Enter')
+    const reason = page.getByRole('alert').filter({ hasText: name })
+    await reason.waitFor()
+    expect(await described('textbox')).toEqual([await reason.textContent()])
+  }
+})
+
+test('with forced colours the chosen file stands out, also when something else has the keyboard', async () => {
+  writeFileSync(join(folder, 'a.bib'), '')
+  writeFileSync(join(folder, 'b.bib'), '')
+  await page.emulateMedia({ forcedColors: 'active' })
+  void call(`openDialog({ title: 'Open' })`).catch(() => {})
+  const look = (name: string) =>
+    page.getByRole('option', { name }).evaluate(row => {
+      const { backgroundColor, outline } = getComputedStyle(row)
+      return [backgroundColor, outline]
+    })
+  await page.getByRole('option', { name: 'a.bib' }).click()
+  await page.mouse.move(0, 0)
+  const [filled, edged] = await look('a.bib')
+  const [plain, bare] = await look('b.bib')
+  expect(filled).not.toBe(plain)
+  await page.getByRole('textbox', { name: 'Folder' }).focus()
+  expect((await look('a.bib'))[1]).toBe(edged)
+  expect(edged).not.toBe(bare)
 })
 
 test('a box that comes by itself takes nothing that was meant for something else', async () => {

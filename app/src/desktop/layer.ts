@@ -1,5 +1,5 @@
 // The desktop over an installed browser: joins windows, menu, boxes and the system's own services.
-import { accessSync, constants, mkdirSync } from 'node:fs'
+import { accessSync, constants, mkdirSync, readFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join, resolve } from 'node:path'
 import { findBrowser, NO_BROWSER, snapFolder } from './browser.ts'
@@ -28,10 +28,10 @@ export interface DesktopOptions {
   rules: string
   /** The stylesheet of menus, boxes and the file dialog. */
   styles: string
-  /** What the system shows for the windows, as SVG. */
+  /** The SVG file that the system shows for the windows. */
   icon: string
   /** Those texts of the file dialog that the program has in the user's language, as it is by then. */
-  texts?: () => Partial<DialogTexts>
+  texts?: () => Promise<Partial<DialogTexts>>
 }
 
 const platform = process.platform as Desktop['platform']
@@ -89,7 +89,7 @@ export function createDesktop(options: DesktopOptions): Desktop {
     locale,
     serve: pageServer(options.pages, options.rules),
     surroundings: {
-      scripts: pageScripts({ platform, styles: options.styles, icon: options.icon }),
+      scripts: pageScripts({ platform, styles: options.styles, icon: readFileSync(options.icon, 'utf8') }),
       headless,
       menu: () => menu.bar,
       operation(name, request, from) {
@@ -178,7 +178,7 @@ export function createDesktop(options: DesktopOptions): Desktop {
       if (headless) console.log('There is no display: the windows are drawn unseen.')
       await stage.start()
     },
-    registerScheme: system.registerScheme,
+    registerScheme: scheme => system.registerScheme(scheme, options.icon),
     addRecent(path) {
       recent.add(path)
       desktop.setMenu(items)
@@ -198,8 +198,8 @@ export function createDesktop(options: DesktopOptions): Desktop {
     handle: (operation, answer) => void operations.set(operation, answer),
 
     message: async box => (await ask('message', box)) ?? box.cancel,
-    openDialog: async wish => (await ask('openDialog', { ...wish, texts: options.texts?.() })) ?? [],
-    saveDialog: async wish => (await ask('saveDialog', { ...wish, texts: options.texts?.() })) ?? undefined,
+    openDialog: async wish => (await ask('openDialog', { ...wish, texts: await options.texts?.() })) ?? [],
+    saveDialog: async wish => (await ask('saveDialog', { ...wish, texts: await options.texts?.() })) ?? undefined,
     setMenu(bar) {
       items = bar
       menu = drawnMenu(bar, menuActions)

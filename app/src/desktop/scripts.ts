@@ -17,10 +17,31 @@ function stripTypes(source: string): string {
   }
 }
 
-/** A function of a source file that imports nothing, as an expression for the page. */
-function sourceOf(file: string, name: string): string {
-  const source = stripTypes(readFileSync(new URL(file, import.meta.url), 'utf8'))
-  return `(() => { ${source.replace(/^export /gm, '')}\nreturn ${name} })()`
+/** A function of a source file as an expression for the page. Each file that it needs keeps its names to itself. */
+export function sourceOf(file: string, name: string): string {
+  const records = new Map<string, string>()
+  const lines: string[] = []
+
+  /** The name of the record with what a file exports; its line comes after those of the files that it imports. */
+  function recordOf(url: URL): string {
+    const known = records.get(url.href)
+    if (known) return known
+    const source = stripTypes(readFileSync(url, 'utf8'))
+    const exported = [...source.matchAll(/^export (?:async )?(?:function|const|class) (\w+)/gm)].map(([, each]) => each)
+    const body = source
+      .replace(
+        /^import \{(.*?)\} from '(.*?)'/gms,
+        (_, names, from) => `const {${names}} = ${recordOf(new URL(from, url))}`,
+      )
+      .replace(/^export /gm, '')
+    const record = `file${records.size}`
+    records.set(url.href, record)
+    lines.push(`const ${record} = (() => { ${body}\nreturn { ${exported.join()} } })()`)
+    return record
+  }
+
+  const record = recordOf(new URL(file, import.meta.url))
+  return `(() => { ${lines.join('\n')}\nreturn ${record}.${name} })()`
 }
 
 export function pageScripts(options: DrawnOptions): { page: string; drawn: string } {

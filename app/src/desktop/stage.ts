@@ -1,7 +1,7 @@
 // Keeps the browser running, and every window of the program in it: a browser that ends without being asked is
 // started again, and its windows come back.
 import { setTimeout as sleep } from 'node:timers/promises'
-import { Browser } from './browser.ts'
+import { Browser, firstPage } from './browser.ts'
 import { PageGone } from './channel.ts'
 import { ORIGIN, type PausedRequest, type pageServer } from './pages.ts'
 import { LayerWindow, type Surroundings, type Target, type WindowSettings } from './windows.ts'
@@ -114,8 +114,10 @@ export class Stage {
       `--lang=${locale}`,
       `--accept-lang=${locale}`, // what pages are told; some systems' own start script leaves it at English
       `--class=${name}`,
-      `--app=data:text/html,<title>${name}</title>`,
+      `--app=${firstPage(name)}`,
       ...(headless ? ['--headless=new'] : []),
+      // Started from a console, a Wayland session doesn't say what it is, and the browser would look for X.
+      ...(process.env.WAYLAND_DISPLAY && !process.env.DISPLAY ? ['--ozone-platform=wayland'] : []),
       ...(process.getuid?.() === 0 ? ['--no-sandbox', '--test-type'] : []),
       ...(process.env.QUIREWORKS_TEST ? ['--remote-debugging-port=0'] : []), // tests look in from outside
     ]

@@ -53,9 +53,10 @@ test.runIf(process.platform === 'linux')('a secret comes back, and nothing of it
 test.runIf(process.platform === 'linux')(
   'a scheme is registered with the command that starts this program',
   async () => {
-    registerScheme('x-test')
-    await expect.poll(calls).toContain('[xdg-mime][default][quireworks-x-test.desktop][x-scheme-handler/x-test]')
-    const entry = readFileSync(join(folder, 'data/applications/quireworks-x-test.desktop'), 'utf8')
+    const name = 'chrome-_text_html,_title_Quireworks__title_-Default.desktop' // panels look for it
+    registerScheme('x-test', '/icon.svg')
+    await expect.poll(calls).toContain(`[xdg-mime][default][${name}][x-scheme-handler/x-test]`)
+    const entry = readFileSync(join(folder, 'data/applications', name), 'utf8')
     expect(entry).toContain(`Exec=${process.execPath} ${process.argv[1]} %u\n`)
   },
 )

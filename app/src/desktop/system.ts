@@ -7,6 +7,7 @@ import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { dirname, join, resolve } from 'node:path'
 import { pathToFileURL } from 'node:url'
+import { windowsId } from './browser.ts'
 import type { Desktop, RichText } from './desktop.ts'
 
 interface RunOptions {
@@ -200,11 +201,11 @@ export const secrets: Desktop['secrets'] = {
 // ---------------------------------------------------- links to the program
 
 /** Lets the system start this program for `scheme:` links. A copy with its own profile leaves the system as it is. */
-export function registerScheme(scheme: string): void {
+export function registerScheme(scheme: string, icon: string): void {
   if (process.env.QUIREWORKS_PROFILE) return
   const command = [process.execPath, process.argv[1]!]
   const registered = {
-    linux: () => registerOnLinux(scheme, command),
+    linux: () => registerOnLinux(scheme, command, icon),
     darwin: () => registerOnMac(scheme, command),
     win32: async () => {
       const entry = `HKCU\\Software\\Classes\\${scheme}`
@@ -217,9 +218,10 @@ export function registerScheme(scheme: string): void {
   registered().catch((error: unknown) => console.error(`Links of the kind ${scheme}: will not open here:`, error))
 }
 
-async function registerOnLinux(scheme: string, command: string[]) {
+/** The file's name and icon also tell the panels of Wayland desktops what to show for the windows. */
+async function registerOnLinux(scheme: string, command: string[], icon: string) {
   const folder = join(process.env.XDG_DATA_HOME || join(homedir(), '.local/share'), 'applications')
-  const name = `quireworks-${scheme}.desktop`
+  const name = `${windowsId(ENTRY)}.desktop`
   // Quoted twice: for the command line, then for the file. Outside the large desktops, `xdg-open` takes no quotes.
   const quoted = command.map(part =>
     /^[\w/.+-]+$/.test(part)
@@ -230,6 +232,7 @@ async function registerOnLinux(scheme: string, command: string[]) {
 Type=Application
 Name=${ENTRY}
 Exec=${quoted.join(' ')} %u
+Icon=${icon}
 NoDisplay=true
 MimeType=x-scheme-handler/${scheme};
 `

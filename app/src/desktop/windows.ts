@@ -148,6 +148,8 @@ export class LayerWindow implements DesktopWindow, Asker {
   async moveInto(target: Target) {
     await this.attach(target)
     await this.#go()
+    // On Wayland a window that is still being made forgets the size that it gets.
+    await Promise.race([this.#drawn.opened, this.#gone.promise])
     await this.setBounds(this.size)
   }
 

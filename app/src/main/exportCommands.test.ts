@@ -4,7 +4,7 @@ import { join } from 'node:path'
 import { setImmediate } from 'node:timers/promises'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { OpenedDocument, OperationName } from '#core/shared/contract.ts'
-import { scriptedDesktop, type ScriptedDesktop, type ScriptedWindow } from '../desktop/scripted.ts'
+import { scriptedDesktop, type ScriptedDesktop, type ScriptedWindow } from '../desktop/testDesktop.ts'
 import { start } from './start.ts'
 
 let folder: string

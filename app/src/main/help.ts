@@ -74,15 +74,15 @@ const HELP_SANITIZE: sanitizeHtml.IOptions = {
   allowedAttributes: {
     a: ['href', 'title'],
     img: ['src', 'alt', 'title'],
-    ...attribute('align', ['th', 'td']),
-    ...attribute('class', ['code', 'span', 'pre']),
-    ...attribute('id', ['h1', 'h2', 'h3', 'h4', 'h5', 'h6']),
+    ...attributes(['align'], ['th', 'td']),
+    ...attributes(['class'], ['code', 'span', 'pre']),
+    ...attributes(['id', 'tabindex'], ['h1', 'h2', 'h3', 'h4', 'h5', 'h6']),
   },
   allowedSchemes: ['http', 'https', 'file', 'data', 'mailto'],
 }
 
-function attribute(name: string, tags: string[]) {
-  return Object.fromEntries(tags.map(tag => [tag, [name]]))
+function attributes(names: string[], tags: string[]) {
+  return Object.fromEntries(tags.map(tag => [tag, names]))
 }
 
 const slugifyHeading = (text: string): string =>
@@ -107,7 +107,7 @@ function chapterMarked(chapter: string, used: Map<string, number>): Marked {
         const before = used.get(slug) ?? 0
         used.set(slug, before + 1)
         const id = [chapter, slug, ...(before ? [before] : [])].join('-')
-        return `<h${depth} id="${id}">${this.parser.parseInline(tokens)}</h${depth}>\n`
+        return `<h${depth} id="${id}" tabindex="-1">${this.parser.parseInline(tokens)}</h${depth}>\n`
       },
     },
   })
@@ -132,11 +132,12 @@ function renderChapter(folder: string, file: string): { id: string; title: strin
   return { id, title, html: sanitizeHtml(html, HELP_SANITIZE) }
 }
 
+/** A link's target takes the focus, so that the keys scroll on from there. */
 export function buildHelpHtml(folder: string): string {
   const files = readdirSync(folder).filter(name => /^\d.*\.md$/.test(name))
   const chapters = files.toSorted().map(file => renderChapter(folder, file))
   const contents = chapters.map(({ id, title }) => `<a href="#${id}">${escapeHtml(title)}</a>`).join('\n')
-  const body = chapters.map(({ id, html }) => `<section id="${id}">\n${html}</section>`).join('\n<hr>\n')
+  const body = chapters.map(({ id, html }) => `<section id="${id}" tabindex="-1">\n${html}</section>`).join('\n<hr>\n')
   return `<!doctype html>
 <html lang="en">
 <head>
@@ -184,7 +185,7 @@ main { flex: 1; overflow: auto; padding: 8px 40px 64px; scroll-padding-top: 16px
 section, main > hr { max-width: 52rem; }
 a { color: var(--accent); }
 a:focus-visible { outline: 2px solid var(--accent); outline-offset: -2px; }
-main:focus { outline: 0; }
+[tabindex]:focus { outline: 0; }
 h1, h2, h3 { line-height: 1.3; }
 h1 { font-size: 24px; }
 h2 { margin-top: 32px; font-size: 18px; }

@@ -5,7 +5,7 @@ import { setImmediate } from 'node:timers/promises'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { EditOutcome, NoticeName, OpenedDocument, OperationName } from '#core/shared/contract.ts'
 import type { Settings } from '#core/shared/settings.ts'
-import { scriptedDesktop, type ScriptedDesktop, type ScriptedWindow } from '../desktop/scripted.ts'
+import { scriptedDesktop, type ScriptedDesktop, type ScriptedWindow } from '../desktop/testDesktop.ts'
 import { notOpened, start } from './start.ts'
 
 let folder: string
@@ -83,10 +83,7 @@ const editMenu = () => {
 
 test('the library named by the environment is opened, else the first argument that is one', async () => {
   vi.stubEnv('TOMAREL_OPEN', at('missing.bib'))
-  const told = vi.spyOn(console, 'error').mockImplementation(() => {})
   const { window } = await run('--verbose', at('gone.bib'), library('refs.BIB'))
-  expect(told.mock.calls).toEqual([[`${at('gone.bib')} was not opened: there is no such file.`]])
-  told.mockRestore()
   expect(window.title).toBe('refs.BIB — Quireworks')
   expect(noticesOf(window, 'documentOpened')).toHaveLength(1)
   expect(desktop.recent).toEqual([at('refs.BIB')])
@@ -98,7 +95,8 @@ test('the library named by the environment is opened, else the first argument th
 test('the terminal is told why an argument is not opened', () => {
   writeFileSync(at('notes.txt'), '')
   const [notes, first, second] = [at('notes.txt'), library('a.bib'), library('b.bib')]
-  expect(notOpened([notes, first, second])).toEqual([
+  expect(notOpened(['--verbose', at('gone.bib'), notes, first, second])).toEqual([
+    `${at('gone.bib')} was not opened: there is no such file.`,
     `${notes} was not opened: only .bib files are.`,
     `${second} was not opened: a start opens one library.`,
   ])
@@ -129,6 +127,17 @@ test('a second start names its library from its own folder; one that is shown al
   expect(desktop.focused()).toBe(window)
   expect(desktop.windows()).toHaveLength(2)
   expect(noticesOf(window, 'documentOpened')).toHaveLength(1)
+})
+
+test('what another start names while this one is still loading is opened beside its own library', async () => {
+  desktop = scriptedDesktop({
+    args: [library('refs.bib')],
+    paths: { userData: at('profile'), temp: folder, app: folder, resources: folder },
+  })
+  library('other.bib')
+  desktop.fire('secondInstance', { args: ['other.bib'], cwd: folder })
+  await start(desktop)
+  expect(desktop.windows().map(window => window.file)).toEqual([at('refs.bib'), at('other.bib')])
 })
 
 test('a file that was opened once opens again from the recent ones, whatever its name', async () => {

@@ -1,10 +1,10 @@
-// The start over a given desktop: one instance, the settings, the store, the handlers, the menu, the doors for other
+// The start over a desktop that draws already: the settings, the store, the handlers, the menu, the doors for other
 // programs, the first window, what an earlier run left unsaved, and the file or link it was given.
 
 import { existsSync } from 'node:fs'
 import { resolve } from 'node:path'
 import { setImmediate } from 'node:timers/promises'
-import type { Desktop } from '../desktop/desktop.ts'
+import type { Desktop, DesktopWindow } from '../desktop/desktop.ts'
 import { APP_SCHEME, handleAppUrl, isAppUrl } from './automation/appLinks.ts'
 import { startBridge } from './automation/httpBridge.ts'
 import { initScripting } from './automation/appleScript.ts'
@@ -49,8 +49,7 @@ function startupOpenPath(args: string[], env: NodeJS.ProcessEnv = process.env): 
   return wanted && existsSync(wanted) ? wanted : libraryAmong(args, process.cwd())
 }
 
-/** Answers nothing when the program runs already: that one has been told what this one was to open. */
-export async function start(desktop: Desktop): Promise<Shell | undefined> {
+export async function start(desktop: Desktop): Promise<Shell> {
   const shell: Shell = {
     desktop,
     store: new DocumentStore(getSettings),
@@ -69,43 +68,11 @@ export async function start(desktop: Desktop): Promise<Shell | undefined> {
   const indexing = new PdfIndexing(shell)
   const scripts = new ScriptRuns(shell)
 
-  let ready = false
-  let pendingOpenPath: string | undefined
-  const openPathWhenReady = (path: string) => {
-    if (ready) windows.openOrReport(path)
-    else pendingOpenPath = path
-  }
-  const earlyLinks: string[] = []
-  const handleLink = (link: string) => {
-    if (ready) void handleAppUrl(shell, link)
-    else earlyLinks.push(link)
-  }
-  // Chosen from File > Open Recent, so it was opened before, whatever its name. Files from the system come as arguments.
-  desktop.on('openFile', openPathWhenReady)
-  desktop.on('openUrl', handleLink)
-  desktop.on('secondInstance', ({ args, cwd }) => {
-    const window = windows.focusedWindow() ?? desktop.windows()[0]
-    window?.bringForward()
-    // One thing at a time, as the system hands over links and files.
-    const wanted = args.find(each => isAppUrl(each) || libraryAmong([each], cwd))
-    if (!wanted) return
-    if (isAppUrl(wanted)) handleLink(wanted)
-    else openPathWhenReady(resolve(cwd, wanted))
-  })
-  desktop.on('activate', () => {
-    if (ready && !desktop.windows().length) windows.createWindow()
-  })
   desktop.on('allClosed', () => {
     if (desktop.platform !== 'darwin') desktop.quit()
   })
   desktop.on('willQuit', () => indexing.end())
-
   desktop.on('endangered', () => keepUnsaved(shell))
-
-  for (const line of notOpened(desktop.args)) console.error(line)
-  if (!(await desktop.lock())) return undefined
-  const drawing = desktop.ready()
-  await setImmediate() // The browser is on its way now, while we read the settings and the library.
 
   desktop.registerScheme(APP_SCHEME)
   onSettings(['locale'], ({ locale }) => setMainLocale(locale, desktop.locale()))
@@ -123,10 +90,46 @@ export async function start(desktop: Desktop): Promise<Shell | undefined> {
   initScripting(shell)
   const first = windows.createWindow()
   const recovered = openUnsaved(shell, first)
-  ready = true
-  const path = pendingOpenPath ?? startupOpenPath(desktop.args)
-  if (path) windows.openOrReport(path, recovered ? undefined : first)
-  for (const link of [...earlyLinks, ...desktop.args.filter(isAppUrl).slice(0, 1)]) handleLink(link)
-  await drawing
+  const path = startupOpenPath(desktop.args)
+  if (path && recovered) windows.openOrReport(path)
+  else if (path) await openFirst(shell, path, first)
+
+  const openFile = (file: string) => windows.openOrReport(file)
+  const followLink = (link: string) => void handleAppUrl(shell, link)
+  // Chosen from File > Open Recent, so it was opened before, whatever its name. Files from the system come as arguments.
+  desktop.on('openFile', openFile)
+  desktop.on('openUrl', followLink)
+  desktop.on('secondInstance', ({ args, cwd }) => {
+    const window = windows.focusedWindow() ?? desktop.windows()[0]
+    window?.bringForward()
+    // One thing at a time, as the system hands over links and files.
+    const wanted = args.find(each => isAppUrl(each) || libraryAmong([each], cwd))
+    if (!wanted) return
+    if (isAppUrl(wanted)) followLink(wanted)
+    else openFile(resolve(cwd, wanted))
+  })
+  desktop.on('activate', () => {
+    if (!desktop.windows().length) windows.createWindow()
+  })
+  const link = desktop.args.find(isAppUrl)
+  if (link) followLink(link)
   return shell
+}
+
+/**
+ * Opens the library in the first window. The browser needs answers while it loads the page there, so the reading pauses
+ * for it. Then the page waits for the library alone.
+ */
+async function openFirst({ store, windows }: Shell, path: string, window: DesktopWindow): Promise<void> {
+  let loaded = false
+  window.onLoad(() => (loaded = true))
+  try {
+    const opening = store.openFileInSteps(path)
+    for (let step = opening.next(); !window.destroyed; step = opening.next()) {
+      if (step.done) return void windows.show(step.value, window)
+      if (!loaded) await setImmediate()
+    }
+  } catch {
+    windows.openOrReport(path, window) // it fails once more, and says why
+  }
 }

@@ -92,10 +92,7 @@ test('links that come before there is a window wait for it; a start brings one',
   const args = ['x-tomarel://new?title=Started', 'x-tomarel://new?title=Second']
   const { entries } = await startLibrary(OLD, args, desktop => {
     desktop.answers.push('Allow', 'Allow')
-    desktop.lock = async () => {
-      desktop.fire('openUrl', 'x-tomarel://new?title=Early')
-      return true
-    }
+    desktop.fire('openUrl', 'x-tomarel://new?title=Early')
   })
   expect(entries().map(entry => entry.split(' ')[2])).toEqual(['Old', 'Early', 'Started'])
 })

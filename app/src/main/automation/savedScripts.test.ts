@@ -2,7 +2,7 @@ import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { beforeEach, expect, test, vi } from 'vitest'
-import { scriptedDesktop, type ScriptedDesktop } from '../../desktop/scripted.ts'
+import { scriptedDesktop, type ScriptedDesktop } from '../../desktop/testDesktop.ts'
 import { start } from '../start.ts'
 import { listScriptFiles, newScriptFile } from './savedScripts.ts'
 

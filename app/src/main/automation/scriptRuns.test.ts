@@ -7,7 +7,7 @@ import type { AddressInfo } from 'node:net'
 import { setImmediate } from 'node:timers/promises'
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import type { Settings } from '#core/shared/settings.ts'
-import { scriptedDesktop, type ScriptedDesktop } from '../../desktop/scripted.ts'
+import { scriptedDesktop, type ScriptedDesktop } from '../../desktop/testDesktop.ts'
 import { start } from '../start.ts'
 import { requestForScript } from './webRequest.ts'
 

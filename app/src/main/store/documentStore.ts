@@ -5,7 +5,7 @@
 import { readFileSync } from 'node:fs'
 import { basename, resolve } from 'node:path'
 import { setImmediate, setTimeout } from 'node:timers/promises'
-import { isBibText, parse } from '#core/bibtex/read.ts'
+import { finished, isBibText, parse, parseInSteps } from '#core/bibtex/read.ts'
 import type { BibItem } from '#core/model/item.ts'
 import type {
   AutoFileResult,
@@ -99,6 +99,11 @@ export class DocumentStore implements StoreContext {
   }
 
   openFile(path: string): OpenedDocument {
+    return finished(this.openFileInSteps(path))
+  }
+
+  /** Pauses every few milliseconds, so that others may have their turn. */
+  *openFileInSteps(path: string): Generator<void, OpenedDocument> {
     const file = resolve(path)
     refuseDevice(file)
     const stamp = saving.fileStamp(file)
@@ -108,7 +113,7 @@ export class DocumentStore implements StoreContext {
         `“${basename(file)}” is not a BibTeX library. What it lists can be added to one with File > Import.`,
       )
     }
-    const state = createState(parse(text), nextDocumentId(), file)
+    const state = createState(yield* parseInSteps(text), nextDocumentId(), file)
     Object.assign(state, reading)
     saving.restamp(state, stamp)
     return this.#register(state)
