@@ -110,6 +110,14 @@ row(
   median(1, () => store.findDuplicates(documentId)),
   500,
 )
+const unnamed = store.openText(text.replace(/^(@\w+\{)k\d+,/gm, '$1key,'), path)
+const unnamedIds = store.itemsOf(unnamed.documentId).map(item => item.id)
+row(
+  'cite keys for all entries, which share one',
+  median(1, () => store.batchEdit(unnamed.documentId, unnamedIds, { kind: 'generateCiteKey' })),
+  600,
+)
+store.closeDocument(unnamed)
 const lost = text.replace(/^(@\w+\{(k\d+),)/gm, '$1\n\tlocal-url = {/elsewhere/papers/$2.pdf},')
 const moved = store.openText(lost, path)
 row(
@@ -232,6 +240,17 @@ for (const [i, item] of grouping.itemsOf(grouped.documentId).slice(0, 100).entri
   const conditions = [{ key, value, comparison: StringComparison.Contain }]
   grouping.groupEdit({ ...grouped, command: { kind: 'createSmart', name: value, conjunction: 0, conditions } })
 }
+const { id: itemId } = grouping.itemsOf(grouped.documentId)[0]!
+const editAndList = (run: number) => {
+  grouping.edit(grouped.documentId, { kind: 'setField', itemId, field: 'Note', value: `Edit ${run}` })
+  return grouping.listGroups(grouped)
+}
+editAndList(0)
+row(
+  'one edit and the groups after it, with 100 smart groups',
+  median(9, run => editAndList(run + 1)),
+  6,
+)
 grouping.saveDocument(grouped.documentId)
 const ofGrouped = await opening(grouped.path)
 await ofGrouped.program.stop()

@@ -18,19 +18,18 @@ export interface Group {
 }
 
 /** Holds the entries with the cite keys that it lists, letter case aside. */
-class StaticGroup implements Group {
+export class StaticGroup implements Group {
   readonly name: string
-  readonly keys: readonly string[]
-  readonly #keySet: ReadonlySet<string>
+  /** In lower case. */
+  readonly keys: ReadonlySet<string>
 
   constructor(name: string, keys: readonly string[]) {
     this.name = name
-    this.keys = keys
-    this.#keySet = new Set(keys.map(key => key.toLowerCase()))
+    this.keys = new Set(keys.map(key => key.toLowerCase()))
   }
 
   containsItem(item: BibItem): boolean {
-    return this.#keySet.has(item.citeKey.toLowerCase())
+    return this.keys.has(item.citeKey.toLowerCase())
   }
 }
 
@@ -156,6 +155,17 @@ interface Category {
   key: string
   name: string
   storedName?: string
+}
+
+/** Whether the same groups follow from both. */
+export function sameCategories(a: Categories, b: Categories): boolean {
+  const isSame = (some: Category[], others: Category[]) =>
+    some.length === others.length &&
+    some.every((one, i) => {
+      const { key, name, storedName } = others[i]!
+      return one === others[i] || (one.key === key && one.name === name && one.storedName === storedName)
+    })
+  return a === b || (isSame(a.authors, b.authors) && isSame(a.keywords, b.keywords))
 }
 
 export function categoriesOfItem(item: BibItem): Categories {

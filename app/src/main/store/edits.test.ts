@@ -179,6 +179,60 @@ test('entries with a new cite key, or merged into another, stay in their static 
   expect(members()).toBe('A,b, c,gone')
 })
 
+test('what names an entry stays with it while another one has the same cite key', () => {
+  const group = (name: string, keys: string) =>
+    `<dict><key>group name</key><string>${name}</string><key>keys</key><string>${keys}</string></dict>`
+  const text = `@inbook{x, crossref = {a}, annote = {[[a]]}} @inbook{y, crossref = {b}, annote = {[[b]]}} @book{a} @book{b}
+    @comment{Tomarel Static Groups{<plist><array>${group('A', 'a')}${group('B', 'b')}</array></plist>}}`
+  /** What names the first book, and what names the second: Crossref, note and group. */
+  const names = (state: DocumentState) => {
+    const groups = state.library.groups[0]!.data as { keys: string }[]
+    return [0, 1].map(i => {
+      const item = state.library.items[i]!
+      return [item.stringValueOfField('crossref'), readAnnotation(item).slice(2, -2), groups[i]!.keys].join(' ')
+    })
+  }
+  const rename = (position: number, citeKey: string) => (state: DocumentState) =>
+    edit(state, position, { kind: 'setCiteKey', citeKey })
+  const cases: [string, ((state: DocumentState) => unknown)[], string[]][] = [
+    ['for a moment', [rename(2, 'b')], ['a a a', 'b b b']],
+    ['corrected', [rename(2, 'b'), rename(2, 'c')], ['c c c', 'b b b']],
+    ['corrected after an undo', [rename(2, 'b'), rename(2, 'c'), undo, rename(2, 'd')], ['d d d', 'b b b']],
+    ['the other one corrected', [rename(2, 'b'), rename(3, 'c')], ['b b b', 'c c c']],
+    ['exchanged', [rename(2, 'b'), rename(3, 'a')], ['b b b', 'a a a']],
+    ['emptied', [rename(2, ''), rename(2, 'c')], ['c c c', 'b b b']],
+    ['the other one deleted', [rename(2, 'b'), state => edit(state, 3, { kind: 'deleteEntry' })], ['b b b', 'b b b']],
+    [
+      'by a format without an ending',
+      [state => agentRegenerateCiteKeys(state, context({ citeKeyFormat: 'same' }), ['a', 'b']), rename(2, 'c')],
+      ['c c c', 'same same same'],
+    ],
+  ]
+  for (const [what, steps, expected] of cases) {
+    const state = open(text)
+    for (const step of steps) step(state)
+    expect(names(state), what).toEqual(expected)
+  }
+})
+
+test.each([
+  ['xref', 'a_1', 'b'],
+  ['related', 'x, A_1,a_12', 'x, b,a_12'],
+  ['entryset', 'a_1,x', 'b,x'],
+  ['xdata', 'a_1', 'b'],
+  ['cites', 'a_1; a_12', 'b; a_12'],
+  ['cited-by', 'x,a_1', 'x,b'],
+  [
+    'note',
+    String.raw`a_1, \textcite[see][p.~1]{x,a\_1} \emph{a_1}`,
+    String.raw`a_1, \textcite[see][p.~1]{x,b} \emph{a_1}`,
+  ],
+])('the %s %s follows the entry that it names', (field, text, expected) => {
+  const state = open(`@misc{a_1} @misc{other, ${field} = {${text}}}`)
+  edit(state, 0, { kind: 'setCiteKey', citeKey: 'b' })
+  expect(state.library.items[1]!.stringValueOfField(field)).toBe(expected)
+})
+
 test('an entry that gets a Crossref moves before its parent; all others keep their places', () => {
   const state =
     open(`@book{p} @inbook{behind, crossref = {p}} @misc{x} @misc{c, crossref = {x}} @misc{a, crossref = {p}}

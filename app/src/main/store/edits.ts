@@ -21,12 +21,12 @@ import type { BatchOp, BatchOutcome, EditCommand, EditOutcome, MacroRow } from '
 import { DEFAULT_SETTINGS } from '#core/shared/settings.ts'
 import { toDisplay } from '#core/tex/display.ts'
 import { collapseWhitespace } from '#core/tex/whitespace.ts'
+import { changeCiteKeys, removeEntries } from './citeKeys.ts'
+import type { CiteKeyChanges } from './citeKeys.ts'
 import { keywordsOf, otherForm, writeField } from './fields.ts'
 import { doMerge } from './findMerge.ts'
-import { replaceMembers } from './groups.ts'
 import { ABSTRACT_FIELD, ANNOTATION_FIELD, writeAbstract, writeAnnotation } from './noteFields.ts'
-import { followInNotes, itemsNaming } from './noteKeys.ts'
-import { addItems, fileTier, itemForCiteKey, itemOf, itemsWithCrossref, removeItems } from './state.ts'
+import { addItems, fileTier, itemOf } from './state.ts'
 import type { DocumentState, StoreContext } from './state.ts'
 import { snapshot } from './undo.ts'
 import { outcomeFor } from './views.ts'
@@ -96,10 +96,10 @@ function carryOut(state: DocumentState, context: StoreContext, command: EditComm
     case 'duplicateEntry':
       return duplicateEntry(state, itemOf(state, command.itemId))
     case 'deleteEntry':
-      removeItems(state, [itemOf(state, command.itemId)])
+      removeEntries(state, [itemOf(state, command.itemId)])
       return undefined
     case 'mergeEntries':
-      return mergeEntries(state, command.primaryId, command.otherIds)
+      return doMerge(state, command.primaryId, command.otherIds)
     case 'setMacro':
       checkName('macro', command.name)
       fileTier(state).define(command.name, macroValue(state, command.name, command.value))
@@ -181,31 +181,13 @@ function duplicateEntry(state: DocumentState, source: BibItem): BibItem {
   return copy
 }
 
-/** Crossrefs, notes and static groups that name one of the others now name the primary entry. */
-function mergeEntries(state: DocumentState, primaryId: string, otherIds: readonly string[]): BibItem {
-  const others = otherIds.flatMap(id => (id === primaryId ? [] : (state.itemsById.get(id) ?? [])))
-  const named = others.filter(item => isNamed(state, item))
-  const primary = doMerge(state, primaryId, otherIds)
-  const to = primary.citeKey
-  followInGroups(
-    state,
-    others.map(item => ({ item, from: item.citeKey, to })),
-  )
-  followInEntries(state, new Map(named.map(item => [item.citeKey.toLowerCase(), to])))
-  return primary
-}
-
 // Cite keys
 
-/** The key itself, or the first of `key-1`, `key-2`, … that no entry has. */
+/** The key itself, or the first of `key-1`, `key-2`, … that no entry has, and by which none is named. */
 export function uniqueCiteKey(state: DocumentState, key: string): string {
-  return state.upkeep.citeKeys.numbered(key)
-}
-
-interface CiteKeyChanges {
-  changes: { from: string; to: string }[]
-  /** How many Crossrefs were changed with them. */
-  crossrefUpdated: number
+  const { citeKeys, byName } = state.upkeep
+  const unique = citeKeys.numbered(key)
+  return byName.get(unique).length ? uniqueCiteKey(state, `${unique}-1`) : unique
 }
 
 /** Makes the entries' cite keys anew, each one different from all others as far as the format allows. */
@@ -216,73 +198,6 @@ function regenerateKeysFor(state: DocumentState, context: StoreContext, items: r
 /** The key that the user's format gives the entry. */
 export function formattedCiteKey(state: DocumentState, { settings }: StoreContext, item: BibItem): string {
   return generateCiteKey(settings.citeKeyFormat || DEFAULT_SETTINGS.citeKeyFormat, item, state.upkeep.citeKeys)
-}
-
-function changeCiteKeys(
-  state: DocumentState,
-  items: readonly BibItem[],
-  newKeyOf: (item: BibItem) => string,
-): CiteKeyChanges {
-  const named = new Set(items.filter(item => isNamed(state, item)))
-  const changes: Renamed[] = []
-  const renames = new Map<string, string>()
-  for (const item of items) {
-    const from = item.citeKey
-    const to = newKeyOf(item)
-    if (to === from) continue
-    item.setCiteKey(to)
-    changes.push({ item, from, to })
-    if (named.has(item)) renames.set(from.toLowerCase(), to)
-  }
-  followInGroups(state, changes)
-  const { items: order } = state.library
-  const crossrefUpdated = followInEntries(state, renames)
-  // Children have the parents that they had, so they keep their places.
-  state.library.items = order
-  return { changes: changes.map(({ from, to }) => ({ from, to })), crossrefUpdated }
-}
-
-interface Renamed {
-  item: BibItem
-  from: string
-  to: string
-}
-
-/**
- * Keeps entries in their static groups, which list cite keys. A key that another entry still has stays there too, and so
- * does that of an entry that has none now.
- */
-function followInGroups(state: DocumentState, changes: readonly Renamed[]): void {
-  const renamed = new Set(changes.map(({ item }) => item))
-  const keys = new Map<string, string[]>()
-  for (const { from, to } of changes) {
-    if (!to) continue
-    const key = from.toLowerCase()
-    const stays = key !== to.toLowerCase() && state.upkeep.byCiteKey.get(key).some(item => !renamed.has(item))
-    keys.set(key, [...(keys.get(key) ?? (stays ? [from] : [])), to])
-  }
-  replaceMembers(state, keys)
-}
-
-/** Whether a Crossref or a note leads to the entry: of several with one cite key, to the first. */
-function isNamed(state: DocumentState, item: BibItem): boolean {
-  const { citeKey } = item
-  const names = itemsWithCrossref(state, citeKey).length || itemsNaming(state, citeKey).length
-  return names > 0 && itemForCiteKey(state, citeKey) === item
-}
-
-/** Points Crossrefs and notes to new cite keys, given by the lower-cased old ones. Answers how many Crossrefs changed. */
-function followInEntries(state: DocumentState, renames: ReadonlyMap<string, string>): number {
-  const naming = [...renames.keys()].flatMap(from => itemsNaming(state, from))
-  followInNotes(new Set(naming), renames)
-  // Found before the first one changes: where a becomes b and b becomes c, no Crossref goes from a to c.
-  const changed = [...renames].flatMap(([from, to]) =>
-    itemsWithCrossref(state, from)
-      .filter(item => to && item.stringValueOfField('Crossref') !== to && item.canSetCrossref(to) !== 'self')
-      .map(item => ({ item, to })),
-  )
-  for (const { item, to } of changed) item.setField('Crossref', to)
-  return changed.length
 }
 
 // Many entries
@@ -324,7 +239,7 @@ function changeAll(state: DocumentState, context: StoreContext, items: BibItem[]
     case 'generateCiteKey':
       return regenerateKeysFor(state, context, items).changes.length
     case 'delete':
-      removeItems(state, items)
+      removeEntries(state, items)
       return items.length
     default:
       return 0

@@ -77,6 +77,29 @@ test.each([
   expect(state.library.items[0]!.stringValueOfField('title')).toBe(expected)
 })
 
+test.each<[string, string, Partial<FindReplaceRequest>, string]>([
+  ['annote', 'Mueller, [[Mueller]], [[Mueller99]]', {}, 'Müller, [[Mueller]], [[Müller99]]'],
+  [
+    'note',
+    String.raw`Mueller \textcite[Mueller][]{x, Mueller}`,
+    {},
+    String.raw`Müller \textcite[Müller][]{x, Mueller}`,
+  ],
+  ['note', String.raw`\cite{Mueller}`, { find: 'cite', replace: 'mention' }, String.raw`\cite{Mueller}`],
+  ['note', String.raw`\cite{Mueller}`, { replace: 'mueller' }, String.raw`\cite{Mueller}`],
+  ['annote', '[[Mueller]] Mueller', { replace: 'other' }, '[[Mueller]] other'],
+  ['annote', '[[Mueller]] Mueller', { find: '[[Mueller]]', replace: '[[other]]' }, '[[other]] Mueller'],
+  ['annote', '[[Mueller]]', { find: '[[Mueller]]', replace: '[[Müller]]' }, '[[Mueller]]'],
+  ['related', 'Mueller', {}, 'Mueller'],
+  ['related', 'Mueller', { field: 'Related', replace: 'other' }, 'other'],
+])('the %s “%s” goes on citing an entry after %o', (field, text, request, expected) => {
+  const state = open(`@misc{Mueller} @misc{other} @misc{a, ${field} = {${text}}}`)
+  const all = { find: 'Mueller', replace: 'Müller', ...request }
+  const { total } = search(state, all)
+  expect(search(state, { ...all, apply: true }).total).toBe(total)
+  expect(state.library.items[2]!.stringValueOfField(field)).toBe(expected)
+})
+
 test('a pattern without end is given up, and nothing has changed', () => {
   const state = open(`@misc{a, note = {x:}} @misc{b, note = {${'word '.repeat(20)}}}`)
   const result = search(state, { find: String.raw`(\w+\s?)+:`, regex: true, apply: true })
@@ -175,7 +198,7 @@ test('a merged entry keeps what it has and takes what it lacks', () => {
   const merged = doMerge(state, a, [b, 'gone', a, c, b])
   expect(state.library.items.map(item => item.citeKey)).toEqual(['a', 'd'])
   const texts = ['title', 'booktitle', 'year', 'keywords', 'crossref'].map(name => merged.stringValueOfField(name))
-  expect(texts).toEqual(['T', 'Book', '2001', 'x, y, z, X', 'b'])
+  expect(texts).toEqual(['T', 'Book', '2001', 'x, y, z, X', ''])
   expect(itemFiles(merged, state.library, state.path).map(({ url, field }) => [url, field])).toEqual([
     ['/lib/a.pdf', 'Tmrl-File-2'],
     ['/lib/b.pdf', 'Tmrl-File-3'],

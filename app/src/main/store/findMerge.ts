@@ -9,6 +9,7 @@ import type { PersonName } from '#core/names/person.ts'
 import type { DuplicateGroup, FindReplaceRequest, FindReplaceResult } from '#core/shared/contract.ts'
 import { asReopened, toDisplay } from '#core/tex/display.ts'
 import { inTime } from '../render/inTime.ts'
+import { removeEntries } from './citeKeys.ts'
 import { keywordsOf, otherForm, shownText } from './fields.ts'
 import {
   breaksLink,
@@ -19,11 +20,12 @@ import {
   recordOf,
   setAttachment,
 } from './entryFiles.ts'
+import { isKeyField, keepCitations } from './keysInFields.ts'
 import { membersOf } from './listing.ts'
 import { decodeReadable, isCompressedField, storedLike } from './noteFields.ts'
 import { readShown, replaceAt, replaceShown } from './replaceShown.ts'
 import type { Change } from './replaceShown.ts'
-import { itemOf, removeItems } from './state.ts'
+import { itemOf } from './state.ts'
 import type { DocumentState } from './state.ts'
 import { snapshot } from './undo.ts'
 
@@ -57,7 +59,7 @@ export function findReplace(state: DocumentState, search: Search): FindReplaceRe
   const { hits, fields, total } = found
   if (apply) {
     for (const { item, field, stored, text, changes } of hits) {
-      const changed = asStored(search) ? replaceAt(text, changes) : replaceShown(field, text, changes)
+      const changed = replaceIn(search, field, text, changes)
       if (changed === text) continue
       item.setField(field, otherForm(field) ? storedLike(stored, changed) : changed)
     }
@@ -103,8 +105,8 @@ function* searchedTexts(state: DocumentState, search: Search): Generator<Searche
   }
 }
 
-/** A Crossref is a cite key: another text in it would lead to another entry, or to none. */
-const isText = (name: string): boolean => fieldKey(name) !== 'crossref'
+/** Another text in the place of a cite key would lead to another entry, or to none. */
+const isText = (name: string): boolean => !isKeyField(name)
 
 /** Stand around what is put in, so that it is known from what was there. They are no characters. */
 const [START, END] = ['\uFFFE', '\uFFFF']
@@ -117,24 +119,38 @@ interface Found {
   total: number
 }
 
-function findIn({ path }: DocumentState, texts: Iterable<SearchedText>, pattern: RegExp, search: Search): Found {
+function findIn(state: DocumentState, texts: Iterable<SearchedText>, pattern: RegExp, search: Search): Found {
   const found: Found = { hits: [], fields: 0, total: 0 }
   for (const text of texts) {
     const occurrences = text.before.match(pattern)
     if (!occurrences) continue
-    // In all fields a name is corrected, and no file gets another name by that.
-    const isLink = !search.field && isFileLink(text.field)
+    let count = occurrences.length
     const isListed = search.apply || found.hits.length < LISTED
-    if (isLink || isListed) {
-      const changes = changesIn(text.before, pattern, occurrences, search)
-      if (isLink && breaksLink(path, text.before, replaceAt(text.before, changes))) continue
+    if (isListed || namesOthers(text)) {
+      const changes = harmless(state, search, text, changesIn(text.before, pattern, occurrences, search))
+      count = changes.length
+      if (!count) continue
       if (isListed) found.hits.push({ ...text, changes })
     }
     found.fields++
-    found.total += occurrences.length
+    found.total += count
   }
   return found
 }
+
+/** Whether the text may name files or entries, which get no other name when it changes. */
+const namesOthers = ({ field, text }: SearchedText): boolean => isFileLink(field) || /cite|\[\[/i.test(text)
+
+/** The changes after which links to files and citations still lead somewhere. */
+function harmless(state: DocumentState, search: Search, searched: SearchedText, changes: Change[]): Change[] {
+  const { field, text, before } = searched
+  // Who replaces in all fields corrects a name in texts.
+  if (!search.field && isFileLink(field) && breaksLink(state.path, before, replaceAt(before, changes))) return []
+  return keepCitations(state, { field, text, changes }, search.find, some => replaceIn(search, field, text, some))
+}
+
+const replaceIn = (search: Search, field: string, text: string, changes: Change[]): string =>
+  asStored(search) ? replaceAt(text, changes) : replaceShown(field, text, changes)
 
 function changesIn(text: string, pattern: RegExp, occurrences: string[], { replace, regex }: Search): Change[] {
   // What was typed for a text is put in as it is, dollar signs included.
@@ -246,7 +262,10 @@ function duplicateGroup(kind: DuplicateGroup['kind'], items: BibItem[]): Duplica
 
 // Merging
 
-/** Moves what the primary entry lacks from the others to it, and removes them. Answers the primary entry. */
+/**
+ * Moves what the primary entry lacks from the others to it, and removes them: what names one of these now names the
+ * primary entry. Answers that.
+ */
 export function doMerge(state: DocumentState, primaryId: string, otherIds: readonly string[]): BibItem {
   const primary = itemOf(state, primaryId)
   const others = new Set(otherIds.flatMap(id => state.itemsById.get(id) ?? []))
@@ -256,7 +275,7 @@ export function doMerge(state: DocumentState, primaryId: string, otherIds: reado
     mergeFields(primary, other)
     mergeAttachments(state, primary, other)
   }
-  removeItems(state, others)
+  removeEntries(state, [...others], primary)
   return primary
 }
 

@@ -7,7 +7,7 @@ import type { GroupCommand } from '#core/shared/contract.ts'
 import { readFolders } from './folders.ts'
 import { folderExportPlan, groupConditions, groupEdit, groupMembers, listGroups, resolveParsedGroup } from './groups.ts'
 import { serializeDocument } from './saving.ts'
-import { createState } from './state.ts'
+import { createState, removeItems } from './state.ts'
 import type { DocumentState } from './state.ts'
 import { undo, undoState } from './undo.ts'
 
@@ -68,6 +68,21 @@ test('a smart group notices changes of its entries', () => {
   expect(tree(state)).toEqual(['S 1'])
   state.library.items[1]!.setField('Title', 'X')
   expect(tree(state)).toEqual(['S 2'])
+})
+
+test('the groups of authors and keywords notice what changes them', () => {
+  const state = open('@misc{a, author = {Zed}, keywords = {red}} @misc{b}')
+  const [a, b] = state.library.items
+  const steps: [change: () => void, groups: string[]][] = [
+    [() => a!.setField('Title', 'X'), ['Authors 1', 'Authors/Zed 1', 'Keywords 1', 'Keywords/red 1']],
+    [() => a!.setField('Keywords', 'Red'), ['Authors 1', 'Authors/Zed 1', 'Keywords 1', 'Keywords/Red 1']],
+    [() => b!.setField('Author', 'Zed'), ['Authors 2', 'Authors/Zed 2', 'Keywords 1', 'Keywords/Red 1']],
+    [() => removeItems(state, [a!]), ['Authors 1', 'Authors/Zed 1']],
+  ]
+  for (const [change, groups] of steps) {
+    change()
+    expect(tree(state)).toEqual(groups)
+  }
 })
 
 test('members are added and removed by their exact key', () => {

@@ -16,7 +16,9 @@ import {
   dictsOf,
   keysOfDict,
   nameOfDict,
+  sameCategories,
   SmartGroup,
+  StaticGroup,
 } from '#core/groups/groups.ts'
 import type { CategoryGroups, Group } from '#core/groups/groups.ts'
 import { plistInteger } from '#core/bibtex/plist.ts'
@@ -58,13 +60,15 @@ export function listGroups(state: DocumentState): { groups: GroupNode[] } {
     return { id, kind: 'folder', name, count: groups.length, ...(parentId && { parentId }) }
   })
   const stored = parsedGroupNodes(state)
-  const members = membersOfGroups(
+  const counts = stored.map(() => 0)
+  findMembers(
     state,
     stored.map(({ group }) => group),
+    i => counts[i]!++,
   )
   const storedNodes = stored.map(({ id, kind, name }, i): GroupNode => {
     const parentId = folders.findLast(folder => listsGroup(folder, name))?.id
-    return { id, kind, name, count: members[i]!.length, ...(parentId && { parentId }) }
+    return { id, kind, name, count: counts[i]!, ...(parentId && { parentId }) }
   })
   return { groups: [library, ...folderNodes, ...storedNodes, ...categoriesOf(state).nodes] }
 }
@@ -115,40 +119,73 @@ export function resolveParsedGroup(state: DocumentState, groupId: string): Group
 }
 
 /** The entries of a stored group in library order. */
-export const groupMembers = (state: DocumentState, group: Group): BibItem[] => membersOfGroups(state, [group])[0]!
-
-/** The same of each group; none of a group that has no entries. */
-function membersOfGroups(state: DocumentState, groups: (Group | undefined)[]): BibItem[][] {
-  const members = groups.map((): BibItem[] => [])
-  if (!groups.length) return members
-  const options = evalOpts(state)
-  const numbers = groups.map(group => filterNumber(state, group))
-  for (const item of state.library.items) {
-    const known = memberships(state, item)
-    const asked = { ...options, texts: new EntryTexts(item) }
-    for (const [i, group] of groups.entries()) {
-      const number = numbers[i]
-      const contained =
-        number === undefined ? group?.containsItem(item, asked) : (known[number] ??= group!.containsItem(item, asked))
-      if (contained) members[i]!.push(item)
-    }
-  }
+export function groupMembers(state: DocumentState, group: Group): BibItem[] {
+  const members: BibItem[] = []
+  findMembers(state, [group], (_, item) => members.push(item))
   return members
 }
 
-/** Whether an entry is in a smart group, by the number of the group's filter. */
-const memberships = perEntry((): boolean[] => [])
-const filterNumbers = new WeakMap<DocumentState, Map<string, number>>()
+/** Tells the entries of each group, by its index. Goes from an entry to its groups, for these are few. */
+function findMembers(
+  state: DocumentState,
+  groups: readonly (Group | undefined)[],
+  found: (index: number, item: BibItem) => void,
+): void {
+  if (!groups.length) return
+  const byCiteKey = new Map<string, number[]>()
+  const byFilter: number[][] = []
+  const others: [index: number, group: Group][] = []
+  for (const [i, group] of groups.entries()) {
+    if (group instanceof StaticGroup) {
+      for (const key of group.keys) {
+        const listing = byCiteKey.get(key)
+        if (listing) listing.push(i)
+        else byCiteKey.set(key, [i])
+      }
+    } else if (group instanceof SmartGroup && dependsOnEntryAlone(group)) {
+      ;(byFilter[filterNumber(state, group)] ??= []).push(i)
+    } else if (group) {
+      others.push([i, group])
+    }
+  }
+  const options = evalOpts(state)
+  for (const item of state.library.items) {
+    byCiteKey.get(item.citeKey.toLowerCase())?.forEach(i => found(i, item))
+    if (byFilter.length) for (const number of filtersOf(state, item)) byFilter[number]?.forEach(i => found(i, item))
+    if (!others.length) continue
+    const asked = { ...options, texts: new EntryTexts(item) }
+    for (const [i, group] of others) if (group.containsItem(item, asked)) found(i, item)
+  }
+}
 
-/** Groups with the same conditions have the same number; those that look at more than an entry's fields have none. */
-function filterNumber(state: DocumentState, group: Group | undefined): number | undefined {
-  if (!(group instanceof SmartGroup) || !dependsOnEntryAlone(group)) return undefined
-  let numbers = filterNumbers.get(state)
-  if (!numbers) filterNumbers.set(state, (numbers = new Map()))
+/** The smart groups of a document that look at nothing but an entry's fields: one for each filter, and its number. */
+interface Filters {
+  groups: SmartGroup[]
+  numbers: Map<string, number>
+}
+const knownFilters = new WeakMap<DocumentState, Filters>()
+
+function filterNumber(state: DocumentState, group: SmartGroup): number {
+  let known = knownFilters.get(state)
+  if (!known) knownFilters.set(state, (known = { groups: [], numbers: new Map() }))
   const filter = JSON.stringify(group.filter)
-  const number = numbers.get(filter) ?? numbers.size
-  numbers.set(filter, number)
+  let number = known.numbers.get(filter)
+  if (number === undefined) known.numbers.set(filter, (number = known.groups.push(group) - 1))
   return number
+}
+
+/** The numbers of the filters that let an entry through, of as many as it was asked for. */
+const passedFilters = perEntry(() => ({ asked: 0, numbers: [] as number[] }))
+
+function filtersOf(state: DocumentState, item: BibItem): readonly number[] {
+  const { groups } = knownFilters.get(state)!
+  const passed = passedFilters(state, item)
+  if (passed.asked < groups.length) {
+    const texts = new EntryTexts(item)
+    for (; passed.asked < groups.length; passed.asked++)
+      if (groups[passed.asked]!.containsItem(item, { texts })) passed.numbers.push(passed.asked)
+  }
+  return passed.numbers
 }
 
 function dependsOnEntryAlone({ filter }: SmartGroup): boolean {
@@ -166,18 +203,29 @@ function evalOpts(state: DocumentState): EvalOptions {
 
 // Categories
 
-const categoriesOfEntry = perEntry(categoriesOfItem)
-const lastCategories = new WeakMap<DocumentState, { revision: number; groups: CategoryGroups }>()
+const categoriesOfEntry = perEntry(item => ({ id: item.id, ...categoriesOfItem(item) }))
 
-/** The groups that authors and keywords make. */
+interface LastCategories {
+  revision: number
+  ofEntries: ReturnType<typeof categoriesOfEntry>[]
+  groups: CategoryGroups
+}
+const lastCategories = new WeakMap<DocumentState, LastCategories>()
+
+/** The groups that authors and keywords make. Most changes leave them as they are. */
 export function categoriesOf(state: DocumentState): CategoryGroups {
-  const { revision } = state
-  let last = lastCategories.get(state)
-  if (last?.revision !== revision) {
-    const groups = buildCategoryGroups(state.library, state.documentId, item => categoriesOfEntry(state, item))
-    lastCategories.set(state, (last = { revision, groups }))
-  }
-  return last.groups
+  const { revision, library } = state
+  const last = lastCategories.get(state)
+  if (last?.revision === revision) return last.groups
+  const ofEntries = library.items.map(item => categoriesOfEntry(state, item))
+  const isSame =
+    last?.ofEntries.length === ofEntries.length &&
+    last.ofEntries.every((before, i) => before.id === ofEntries[i]!.id && sameCategories(before, ofEntries[i]!))
+  const groups = isSame
+    ? last.groups
+    : buildCategoryGroups(library, state.documentId, item => categoriesOfEntry(state, item))
+  lastCategories.set(state, { revision, ofEntries, groups })
+  return groups
 }
 
 // Commands
@@ -284,12 +332,13 @@ function ensureGroupRecord(state: DocumentState, kind: GroupKind): { recordIndex
   return { recordIndex, dicts }
 }
 
-/** Lists other cite keys in the place of some, given in lower case, in every static group that lists these. */
-export function replaceMembers({ library }: DocumentState, keys: ReadonlyMap<string, readonly string[]>): void {
+/** Lists other cite keys in the place of each, in every static group. */
+export function replaceMembers({ library }: DocumentState, newKeysOf: (key: string) => readonly string[]): void {
   for (const dict of library.groups.flatMap(({ kind, data }) => (kind === 'static' ? dictsOf(data) : []))) {
     const listed = keysOfDict(dict)
-    if (!listed.some(key => keys.has(key.toLowerCase()))) continue
-    dict['keys'] = [...new Set(listed.flatMap(key => keys.get(key.toLowerCase()) ?? key))].join(',')
+    const keys = listed.flatMap(newKeysOf)
+    if (keys.length !== listed.length || keys.some((key, i) => key !== listed[i]))
+      dict['keys'] = [...new Set(keys)].join(',')
   }
 }
 

@@ -25,7 +25,7 @@ import { writeField } from './fields.ts'
 import { documentFolder, rebaseFiles } from './entryFiles.ts'
 import { parseEndnote, parseRis } from './importReaders.ts'
 import type { ImportRecord } from './importReaders.ts'
-import { followInNotes } from './noteKeys.ts'
+import { replaceKeys } from './keysInFields.ts'
 import { addItems } from './state.ts'
 import type { DocumentState, StoreContext } from './state.ts'
 import { snapshot } from './undo.ts'
@@ -141,8 +141,8 @@ export function importBibtexText(
     if (!newKeys.has(key)) newKeys.set(key, item.citeKey)
   }
   // What they name came with them, or is in the library.
+  for (const item of added) replaceKeys(item, key => newKeys.get(key))
   for (const [item, parent] of crossrefs) item.setField('Crossref', newKeys.get(parent.toLowerCase()) ?? parent)
-  followInNotes(added, newKeys)
   return resultOf(state, added, 'No BibTeX entries found in the pasted text.', tooLarge.map(tooManyFields))
 }
 

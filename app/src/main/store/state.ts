@@ -11,11 +11,13 @@
  * One that needs the settings, the PDF index or another document takes the store's `StoreContext` as its second
  * argument, after the state. `DocumentStore` has a method of one line for each operation.
  *
- * - Entries are changed through their own methods (`setField`, `setCiteKey`, …) and enter and leave the library through
+ * - Entries are changed through their own methods (`setField`, `setType`, …) and enter and leave the library through
  *   `addItems` and `removeItems`. Everything else notices by itself: that there are unsaved changes, undo,
  *   the search index, what is kept for speed.
  * - What is slow to make from an entry is kept with `perEntry`. What is made from the whole library may be kept for as
  *   long as `state.revision` stays the same.
+ * - The cite keys of the library's entries are changed by `changeCiteKeys` of citeKeys.ts, and operations take entries out
+ *   with its `removeEntries`: what names them follows.
  * - An entry that gets a Crossref moves before its parent by itself. `library.items` is then another list.
  * - Macros are defined and removed in `fileTier(state)`. Group records, preambles and the header are changed in place:
  *   nobody notices that, so who does it sets `state.dirty`.
@@ -82,9 +84,11 @@ export interface DocumentState {
   readonly upkeep: Upkeep
 }
 
-/** What changes leave behind for those who keep something made from entries: text.ts, fieldIndex.ts, noteKeys.ts. */
+/** What changes leave behind for those who keep something made from entries: text.ts, fieldIndex.ts, keysInFields.ts. */
 interface Upkeep {
   byCiteKey: KeyedEntries
+  /** By the key by which others mean them, which is not always their cite key: citeKeys.ts. */
+  byName: KeyedEntries
   /** For making cite keys that no entry has. */
   citeKeys: TakenKeys
   byCrossref: KeyedEntries
@@ -97,8 +101,8 @@ interface Upkeep {
   reordered: boolean
   /** Ids of the entries that the search index doesn't hold as they are now, or at all, or still does. */
   searchStale: Set<string>
-  /** Ids of the entries whose notes may name others than before, or that came or left. */
-  notesStale: Set<string>
+  /** Ids of the entries that may name others than before, or that came or left. */
+  namesStale: Set<string>
   fieldTypes: string
   itemChanged: (change: ItemChange) => void
 }
@@ -141,6 +145,7 @@ export function createState(library: BibLibrary, documentId: string, path = ''):
     indexedPdfs: new Set(),
     upkeep: {
       byCiteKey: new KeyedEntries(),
+      byName: new KeyedEntries(),
       citeKeys: new TakenKeys(key => state.upkeep.byCiteKey.get(key).length > 0),
       byCrossref: new KeyedEntries(),
       kept: new Map(),
@@ -153,7 +158,7 @@ export function createState(library: BibLibrary, documentId: string, path = ''):
       textStale: new Set(),
       reordered: false,
       searchStale: new Set(),
-      notesStale: new Set(),
+      namesStale: new Set(),
       fieldTypes: fieldTypeSettings(),
       itemChanged: change => itemChanged(state, change),
     },
@@ -219,7 +224,7 @@ export function addItems(state: DocumentState, items: readonly BibItem[], positi
  * BibTeX refuses a Crossref to an entry that it has read already. Children that the entry would leave behind follow it;
  * in damaged files entries may be each other's parents.
  */
-function moveBeforeParent(state: DocumentState, item: BibItem, moved = new Set<BibItem>()): void {
+export function moveBeforeParent(state: DocumentState, item: BibItem, moved = new Set<BibItem>()): void {
   const parent = item.crossrefParent()
   if (!parent || moved.has(item)) return
   const { items } = state.library
@@ -266,7 +271,10 @@ export function noticeFieldTypes(state: DocumentState): void {
   const settings = fieldTypeSettings()
   if (settings === state.upkeep.fieldTypes) return
   state.upkeep.fieldTypes = settings
-  for (const item of state.library.items) state.upkeep.textStale.add(item)
+  for (const item of state.library.items) {
+    state.upkeep.textStale.add(item)
+    state.upkeep.namesStale.add(item.id)
+  }
   state.upkeep.kept.clear()
   startRevision(state)
 }
@@ -277,14 +285,15 @@ function fieldTypeSettings(): string {
 }
 
 function adopt(state: DocumentState, item: BibItem): void {
-  const { byCiteKey, byCrossref, textStale, searchStale, notesStale } = state.upkeep
+  const { byCiteKey, byName, byCrossref, textStale, searchStale, namesStale } = state.upkeep
   state.itemsById.set(item.id, item)
   item.setStore(state.crossrefStore)
   byCiteKey.set(item, item.citeKey)
+  byName.set(item, item.citeKey)
   byCrossref.set(item, item.crossrefKey())
   textStale.add(item)
   searchStale.add(item.id)
-  notesStale.add(item.id)
+  namesStale.add(item.id)
   dropChildren(state, item.citeKey)
   item.subscribe(state.upkeep.itemChanged)
 }
@@ -296,31 +305,28 @@ function itemChanged(state: DocumentState, change: ItemChange): void {
     state.upkeep.byCiteKey.set(item, item.citeKey)
     state.upkeep.citeKeys.release(change.oldValue)
     dropChildren(state, change.oldValue)
-    // Those that named the key before there was an entry with it get their parent now.
-    if (item.citeKey.toLowerCase() !== change.oldValue.toLowerCase())
-      for (const child of itemsWithCrossref(state, item.citeKey)) moveBeforeParent(state, child)
   }
   if (change.type === 'field' && change.field.toLowerCase() === 'crossref') {
     state.upkeep.byCrossref.set(item, item.crossrefKey())
     moveBeforeParent(state, item)
   }
-  if (change.type === 'field') state.upkeep.notesStale.add(item.id)
   state.upkeep.textStale.add(item)
   dropKept(state, item)
   changed(state)
 }
 
 function forget(state: DocumentState, item: BibItem): void {
-  const { byCiteKey, citeKeys, byCrossref, kept, texts, textStale, searchStale, notesStale } = state.upkeep
+  const { byCiteKey, byName, citeKeys, byCrossref, kept, texts, textStale, searchStale, namesStale } = state.upkeep
   state.itemsById.delete(item.id)
   byCiteKey.set(item, undefined)
+  byName.set(item, undefined)
   citeKeys.release(item.citeKey)
   byCrossref.set(item, undefined)
   kept.delete(item)
   textStale.delete(item)
   texts.delete(item)
   searchStale.add(item.id)
-  notesStale.add(item.id)
+  namesStale.add(item.id)
   dropChildren(state, item.citeKey)
 }
 
@@ -328,6 +334,7 @@ function forget(state: DocumentState, item: BibItem): void {
 function dropKept(state: DocumentState, item: BibItem): void {
   state.upkeep.kept.delete(item)
   state.upkeep.searchStale.add(item.id)
+  state.upkeep.namesStale.add(item.id)
   dropChildren(state, item.citeKey)
 }
 
@@ -370,21 +377,26 @@ class KeyedEntries {
     return this.#entries.get(key.toLowerCase()) ?? []
   }
 
+  /** As it was given. */
+  keyOf(item: BibItem): string | undefined {
+    return this.#keys.get(item)
+  }
+
   /** Enters the item under its new key; without one it is taken out. */
   set(item: BibItem, newKey: string | undefined): void {
     const key = newKey?.toLowerCase()
-    const oldKey = this.#keys.get(item)
+    const oldKey = this.#keys.get(item)?.toLowerCase()
+    if (newKey === undefined) this.#keys.delete(item)
+    else this.#keys.set(item, newKey)
     if (key === oldKey) return
     if (oldKey !== undefined) {
       const items = this.#entries.get(oldKey)!
       if (items.length === 1) this.#entries.delete(oldKey)
+      // Thousands that share a key leave it in their order, and `splice` would move all others each time.
+      else if (items[0] === item) items.shift()
       else items.splice(items.indexOf(item), 1)
     }
-    if (key === undefined) {
-      this.#keys.delete(item)
-      return
-    }
-    this.#keys.set(item, key)
+    if (key === undefined) return
     const items = this.#entries.get(key)
     if (items) items.push(item)
     else this.#entries.set(key, [item])

@@ -25,6 +25,8 @@ export interface EntryText {
   readonly text: string
   /** Where the entry begins in it, after its comment. */
   readonly start: number
+  /** The key by which others meant the entry: citeKeys.ts. */
+  readonly name: string
 }
 
 const PAGE_SIZE = 256
@@ -84,7 +86,7 @@ export function writeAhead(state: DocumentState): boolean {
 /** Undo takes entries of any size: only a file has to be one that BibTeX reads. */
 function writeEntry({ library, upkeep }: DocumentState, item: BibItem): void {
   const text = item.comment + serializeEntry(item, library.tmrlFiles, Infinity)
-  upkeep.texts.set(item, { id: item.id, text, start: item.comment.length })
+  upkeep.texts.set(item, { id: item.id, text, start: item.comment.length, name: upkeep.byName.keyOf(item)! })
 }
 
 function inPages(entries: readonly EntryText[]): Page[] {

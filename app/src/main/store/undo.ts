@@ -226,6 +226,7 @@ function rememberText({ upkeep }: DocumentState, text: LibraryText, read: BibIte
   upkeep.text = text
   upkeep.reordered = false
   read.forEach((item, i) => {
+    upkeep.byName.set(item, from[i]!.name)
     upkeep.texts.set(item, from[i]!)
     upkeep.textStale.delete(item)
   })
