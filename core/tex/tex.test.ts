@@ -29,6 +29,7 @@ describe('texify', () => {
       '\\url{http://x/{a}_b%20ö} & \\href{a_b}{c_d}, \\cite[p. 3]{e_f}',
       '\\url{http://x/{a}_b%20ö} \\& \\href{a_b}{c\\_d}, \\cite[p. 3]{e_f}',
     ],
+    ['a letter or sign behind a backslash is no accent', 'C:\\Übung \\±', 'C:\\Übung \\±'],
     ['an address without end', '50% \\url{a_b', '50\\% \\url{a_b'],
   ])('%s', (_, text, tex) => {
     expect(texify(text)).toBe(tex)
@@ -108,4 +109,12 @@ test.each([
 ])('balanceBraces(%s)', (text, balanced) => {
   expect(balanceBraces(text)).toBe(balanced)
   expect(detexify(balanced)).toBe(text)
+})
+
+test.each([
+  ['$f = \\left\\{a_{1}\\\\b\\right.$ {', '$f = \\left\\lbrace a_{1}\\\\b\\right.$ {\\textbraceleft}'],
+  ['from \\{1 to $\\{2\\}$', 'from {\\textbraceleft}1 to $\\{2\\}$'],
+  ['to 1\\} or 2', 'to 1{\\textbraceright} or 2'],
+])('a lone brace that was escaped already stays one brace: %s', (text, balanced) => {
+  expect(balanceBraces(text)).toBe(balanced)
 })

@@ -4,7 +4,7 @@
 import { TEX_OF_CHARACTER } from './characters.ts'
 
 const TO_TEXIFY = /[&%#_$\u0080-\uffff]/
-const TYPED = /\\[\0-\x7f]?|[$&%#_\u0080-\uffff]/g
+const TYPED = /\\[^]?|[$&%#_\u0080-\uffff]/g
 
 /**
  * Writes characters as TeX and escapes `&`, `%`, `#` and `_`, which stay as typed in maths and addresses.
@@ -176,10 +176,11 @@ export const addressOf = (text: string): string =>
 /** Writes braces that have no partner as commands, so that the text can stand in a braced field. */
 export function balanceBraces(text: string): string {
   if (bracesPairUp(text)) return text
+  const source = rewriteFormulas(text, nameLoneBraces)
   const open: number[] = []
   const stray: number[] = []
-  for (let i = 0; i < text.length; i++) {
-    const code = text.charCodeAt(i)
+  for (let i = 0; i < source.length; i++) {
+    const code = source.charCodeAt(i)
     if (code === 0x7b) open.push(i)
     else if (code === 0x7d && open.pop() === undefined) stray.push(i)
   }
@@ -187,11 +188,18 @@ export function balanceBraces(text: string): string {
   let copied = 0
   // Every unmatched closing brace stands before every unmatched opening one.
   for (const i of [...stray, ...open]) {
-    result += text.slice(copied, i) + (text[i] === '{' ? '{\\textbraceleft}' : '{\\textbraceright}')
+    const from = isEscaped(source, i) ? i - 1 : i
+    result += source.slice(copied, from) + (source[i] === '{' ? '{\\textbraceleft}' : '{\\textbraceright}')
     copied = i + 1
   }
-  return result + text.slice(copied)
+  return result + source.slice(copied)
 }
+
+const BRACE_IN_MATHS: Record<string, string> = { '\\{': '\\lbrace ', '\\}': '\\rbrace ' }
+
+/** `\left\{ x \right.` → `\left\lbrace  x \right.`: BibTeX counts escaped braces too. */
+const nameLoneBraces = (formula: string): string =>
+  bracesPairUp(formula) ? formula : formula.replace(/\\[^]/g, sign => BRACE_IN_MATHS[sign] ?? sign)
 
 /** Whether each "}" comes after the "{" of the same number. Every value that is written passes here. */
 function bracesPairUp(text: string): boolean {

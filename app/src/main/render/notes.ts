@@ -177,11 +177,13 @@ function render(text: string, options: IOptions, isCiteKey?: (key: string) => bo
 const TYPOGRAPHY: Record<string, string> = { '--': '–', '---': '—', '~': ' ' }
 
 /**
- * Abstracts written for TeX have its quotation marks, dashes and ties; Markdown would take the marks for those of code,
- * and strike out what stands between two ties.
+ * Abstracts written for TeX have its quotation marks, dashes and ties, and paragraphs as far in as the file's fields;
+ * Markdown would take the marks and the paragraphs for code, and strike out what stands between two ties.
  */
 const withTypography = (text: string): string =>
   text
+    .trim()
+    .replace(/\n\s*\n\s*/g, '\n\n')
     .replace(/``([^`]+?)''/g, '“$1”')
     .replace(/https?:\S+|(?<=[^\s|:-] ?)---?(?= ?[^\s|:-])|(?<=[^\s~\\])~(?=[^\s~])/g, mark => TYPOGRAPHY[mark] ?? mark)
 

@@ -334,6 +334,18 @@ test.each([
   expect(state.library.items[0]!.stringValueOfField('journal')).toBe(text)
 })
 
+test.each([
+  ['acm # { (Paris)}', 'acm # { (Paris)}', 'ACM (Paris)'],
+  ['feb', 'feb', 'February'],
+  ['Nature', '{Nature}', 'Nature'],
+  ['Journal of {X}', '{Journal of {X}}', 'Journal of {X}'],
+])('a field made of macros that becomes %s is written as %s', (value, written, text) => {
+  const state = open('@string{acm = {ACM}} @misc{a, journal = acm # { (London)}}')
+  edit(state, 0, { kind: 'setField', field: 'Journal', value })
+  expect(serializeDocument(state)).toContain(`journal = ${written}`)
+  expect(textsOf(state, 'journal')).toEqual([text])
+})
+
 test('what is typed for a plain macro stays text', () => {
   const state = open('@string{pub = {Press}} @string{m = {J}}')
   applyEdit(state, context(), { kind: 'setMacro', name: 'm', value: '{J } # pub' })

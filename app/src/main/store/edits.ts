@@ -102,7 +102,7 @@ function carryOut(state: DocumentState, context: StoreContext, command: EditComm
       return doMerge(state, command.primaryId, command.otherIds)
     case 'setMacro':
       checkName('macro', command.name)
-      fileTier(state).define(command.name, macroValue(state, command.name, command.value))
+      fileTier(state).define(command.name, writtenFor(state, fileTier(state).definitionOf(command.name), command.value))
       return undefined
     case 'removeMacro':
       fileTier(state).undefine(command.name)
@@ -112,13 +112,15 @@ function carryOut(state: DocumentState, context: StoreContext, command: EditComm
   }
 }
 
-/** What somebody wrote for a macro is text, unless the macro was composed and this can be read as composed too. */
-function macroValue(state: DocumentState, name: string, text: string): FieldValue {
-  const macros = fileTier(state)
-  const value = isComplex(macros.definitionOf(name) ?? '') ? parseWholeValue(text) : undefined
+/**
+ * What somebody wrote in the place of a value is text, unless the old value was composed, as `nat # { (London)}`, and this
+ * can be read as composed too.
+ */
+function writtenFor(state: DocumentState, old: FieldValue | undefined, text: string): FieldValue {
+  const value = old !== undefined && isComplex(old) ? parseWholeValue(text) : undefined
   if (value === undefined) return text
   // A single word is a macro only if there is one.
-  const isWord = isComplex(value) && value.length === 1 && !macros.isDefined(value[0]!.value)
+  const isWord = isComplex(value) && value.length === 1 && !fileTier(state).isDefined(value[0]!.value)
   return isWord ? text : value
 }
 
@@ -154,9 +156,11 @@ function checkField(items: readonly BibItem[], field: string): void {
 /** Sets a field to what somebody wrote: a note or an abstract takes the form that the settings give it. */
 function writeText(state: DocumentState, { settings }: StoreContext, item: BibItem, field: string, text: string): void {
   const key = fieldKey(field)
-  if (key === fieldKey(ANNOTATION_FIELD)) writeAnnotation(item, text, settings.annotationStorage)
+  const value = writtenFor(state, item.rawValueOfField(field), text)
+  if (isComplex(value)) item.setField(field, value)
+  else if (key === fieldKey(ANNOTATION_FIELD)) writeAnnotation(item, text, settings.annotationStorage)
   else if (key === fieldKey(ABSTRACT_FIELD)) writeAbstract(item, text, settings.abstractStorage)
-  else writeField(state, item, field, text)
+  else writeField(state, item, field, value)
 }
 
 function addEntry(state: DocumentState, init: BibItemInit): BibItem {

@@ -112,6 +112,7 @@ function risRecord(record: TaggedValue[]): ImportRecord {
   const book = last('BT')
   const [firstPage, lastPage] = [last('SP'), last('EP')]
   const dates = all('PY', 'Y1')
+  const number = last('SN')
   return recordOf(entryType, {
     Author: joinNames(all('AU', 'A1')),
     Editor: joinNames(all('A2', 'ED')),
@@ -125,7 +126,7 @@ function risRecord(record: TaggedValue[]): ImportRecord {
     Edition: last('ET'),
     [publisherField(entryType)]: last('PB'),
     Address: last('CY'),
-    Isbn: last('SN'),
+    [numberField(number)]: number,
     Doi: plainDoi(firstLine(last('DO'))),
     Url: firstLine(last('UR')),
     Keywords: joinKeywords(all('KW')),
