@@ -52,7 +52,7 @@ test('only what the user changed is written', async () => {
   const text = await saved(library, 'rating = {3}')
   expect(text).toContain('title = {Deep\nLearning}')
   expect(text).toContain('note = {Mine}')
-  expect(text).toContain('keywords = {a, b, c}')
+  expect(text).toContain('keywords = {a; b:c}')
   expect(text).not.toContain('{7}')
 })
 

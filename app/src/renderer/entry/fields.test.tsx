@@ -10,7 +10,7 @@ function tokens(text: string) {
 }
 
 test('typed text becomes keywords, without those that are there already', () => {
-  expect(settled(tokens('GRAPH|graph; x:y, X|z'))).toEqual(tokens('GRAPH x y||z'))
+  expect(settled(tokens('GRAPH|graph; x:y, X:Y|z'))).toEqual(tokens('GRAPH x:y||z'))
 })
 
 test('a keyword that the caret only passes stays whole', () => {
@@ -33,7 +33,7 @@ test.each([
   ['ArrowLeft', '||c', undefined, undefined],
 ])('%s in %s gives %s', (key, from, to, caret) => {
   const result = tokenKey(tokens(from), key, { atStart: true, atEnd: true })
-  expect(result?.state && { ...result.state, lifted: undefined }).toEqual(to === undefined ? undefined : tokens(to))
+  expect(result?.state).toEqual(to === undefined ? undefined : tokens(to))
   expect(result?.caret).toBe(caret)
 })
 

@@ -13,9 +13,9 @@ import {
   type MouseEvent,
   type ReactNode,
 } from 'react'
-import { splitGroupFieldValue } from '#core/groups/conditions.ts'
 import { fieldKindOf } from '#core/model/fieldKind.ts'
 import { isFieldName, typedFieldName } from '#core/model/fieldName.ts'
+import { splitList } from '#core/model/lists.ts'
 import type { FieldKind, FieldView } from '#core/shared/contract.ts'
 import { IconButton } from '../parts/IconButton.tsx'
 import { Icon } from '../parts/icons.tsx'
@@ -273,8 +273,6 @@ interface Tokens {
   before: string[]
   draft: string
   after: string[]
-  /** The keyword that the draft was before anyone typed into it. */
-  lifted?: string
 }
 
 const listOf = ({ before, draft, after }: Tokens): string[] => [
@@ -284,11 +282,9 @@ const listOf = ({ before, draft, after }: Tokens): string[] => [
 ]
 
 /** Splits what was typed into keywords, leaving out those that are there already. */
-export function settled({ before, draft, after, lifted }: Tokens): Tokens {
-  // Moving the caret through "health and safety" must not make two keywords of it.
-  const typed = draft === lifted ? [draft] : splitGroupFieldValue(draft)
+export function settled({ before, draft, after }: Tokens): Tokens {
   const taken = new Set([...before, ...after].map(token => token.toLowerCase()))
-  const added = typed.filter(token => {
+  const added = splitList(draft).filter(token => {
     const fresh = !taken.has(token.toLowerCase())
     taken.add(token.toLowerCase())
     return fresh
@@ -307,23 +303,22 @@ export function tokenKey(
   if (key === ',' || key === 'Enter') return { state: settled(state) }
   if (key === 'ArrowLeft' && caret.atStart && (before.length || !blank)) {
     const parts = settled(state).before.slice(before.length)
-    const lifted = before.at(-1)
     return {
-      state: { before: before.slice(0, -1), draft: lifted ?? '', after: [...parts, ...after], lifted },
+      state: { before: before.slice(0, -1), draft: before.at(-1) ?? '', after: [...parts, ...after] },
       caret: 'end',
     }
   }
   if (key === 'ArrowRight' && caret.atEnd && (after.length || !blank)) {
     const next = settled(state)
-    const [lifted, ...rest] = after
-    return { state: { ...next, draft: lifted ?? '', after: rest, lifted }, caret: 'start' }
+    const [draft = '', ...rest] = after
+    return { state: { ...next, draft, after: rest }, caret: 'start' }
   }
   if (key === 'Backspace' && !draft && before.length) return { state: { ...state, before: before.slice(0, -1) } }
   if (key === 'Delete' && !draft && after.length) return { state: { ...state, after: after.slice(1) } }
   return undefined
 }
 
-const chipsOf = (stored: string): Tokens => ({ before: splitGroupFieldValue(stored), draft: '', after: [] })
+const chipsOf = (stored: string): Tokens => ({ before: splitList(stored), draft: '', after: [] })
 
 function TokenInput({
   stored,
@@ -347,7 +342,9 @@ function TokenInput({
     caret.current = undefined
   })
 
-  const report = (next: Tokens) => commit(next, listOf(next).join(', '))
+  const textOf = (tokens: Tokens) => listOf(tokens).join(', ')
+  // Who only passes by leaves the text as the file has it, whatever parts its keywords.
+  const report = (next: Tokens) => commit(next, textOf(next) === textOf(chipsOf(stored)) ? stored : textOf(next))
 
   const onKeyDown = (event: KeyboardEvent<HTMLInputElement>) => {
     if (event.nativeEvent.isComposing) return
