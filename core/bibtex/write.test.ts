@@ -170,6 +170,7 @@ describe('a value', () => {
     ['tmrl-url-1', 'http://x/a_b', 'http://x/a\\_b'],
     ['url', 'http://x/a_b', 'http://x/a_b'],
     ['crossref', 'smith_2001', 'smith_2001'],
+    ['date', '-0379%', '-0379%'],
     ['adsurl', 'http://x/2004A&A', 'http://x/2004A&A'],
     ['groups', 'R&D_1', 'R&D_1'],
     ['tmrl-file-1', 'no record } _', 'no record {\\textbraceright} _'],
@@ -199,6 +200,7 @@ describe('a value', () => {
 test.each([
   ['5% in C#', '5{\\%} in C{\\#}'],
   ['\\% and {\\%}', '\\% and {{\\%}}'],
+  ['On C:\\', 'On C:{\\textbackslash}'],
   ['{%} \\\\% {a%}', '{{{\\%}}} \\\\{\\%} {a{\\%}}'],
 ])('in a note LaTeX can read “%s”, which comes back as it was', (note, written) => {
   const library = parse('@misc{k}')

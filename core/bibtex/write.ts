@@ -217,7 +217,7 @@ function renderAttachment(record: TmrlFilePlist): string | undefined {
 /** The value as BibTeX source whose braces pair up. Macros and bare numbers stay as they are. */
 function renderBalanced(value: FieldValue, toTeX?: (text: string) => string): string {
   // Braces first: `\url{` without an end is no address, and the next writing would find out.
-  const rendered = changeTexts(value, text => (toTeX ? toTeX(balanceBraces(text)) : balanceBraces(text)))
+  const rendered = changeTexts(value, text => (toTeX ? toTeX(balanceBraces(text, true)) : balanceBraces(text)))
   return isComplex(rendered) ? complexValueToBibTeX(rendered) : `{${rendered}}`
 }
 

@@ -109,10 +109,11 @@ const noteFields = lowerCased(['Annote', 'Abstract', 'Rss-Description'])
 const numericFields = lowerCased(['Year', 'Volume', 'Number', 'Pages'])
 const titleFields = lowerCased(['Title', 'Chapter', 'Pages', 'BibTeX Type'])
 const containerFields = lowerCased(['Title', 'Booktitle', 'Journal', 'Volume', 'Series', 'BibTeX Type'])
-/** Other programs, and this one, seek their text letter by letter: cite keys, files, identifiers, groups. */
-const literalFields = lowerCased(
-  words('Crossref Xref Xdata Entryset Related Ids File Local-File Pdf Bibsource Eprint Slaccitation Options Groups'),
-)
+/** Other programs, and this one, seek their text letter by letter: cite keys, files, identifiers, groups, dates. */
+const literalFields = lowerCased([
+  ...words('Crossref Xref Xdata Entryset Related Ids File Local-File Pdf Bibsource Eprint Slaccitation Options Groups'),
+  ...words('Date Eventdate Origdate Urldate'),
+])
 
 /** No use for groups: nearly every entry has its own value. */
 const ungroupedFields =

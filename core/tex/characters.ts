@@ -25,6 +25,11 @@ const SPECIAL_CHARACTERS = {
 /** What is written in characters that stand for themselves too, or as maths: it doesn't read back. */
 const TYPOGRAPHY = {
   '\u00a0': ' ',
+  // Thin spaces and line separators come with copied titles. Nobody sees them, and LaTeX stops at them.
+  '\u2009': ' ',
+  '\u200a': ' ',
+  '\u2028': ' ',
+  '\u202f': ' ',
   '\u00ad': '-',
   '°': '$\\,^{\\circ}$',
   '±': '$\\pm$',
@@ -74,6 +79,9 @@ const MORE_ACCENTS = {
 /** Below an i or j there is room for its dot; accents above take the dotless letter. */
 const ACCENTS_BELOW = 'dckb'
 
+/** LaTeX takes the dot off an i below these itself, and Biber can't read `{\'\i}`: its accent is lost. */
+const ACCENTS_OF_I = '`\'^"'
+
 /** Commands that are only read: signs, words, and what prints nothing but space. */
 const MORE_COMMANDS = {
   dh: 'ð',
@@ -115,6 +123,7 @@ const MORE_COMMANDS = {
   textordmasculine: 'º',
   textexclamdown: '¡',
   textquestiondown: '¿',
+  textbackslash: '\\',
   textbraceleft: '{',
   textbraceright: '}',
   textasciitilde: '~',
@@ -132,6 +141,7 @@ const MORE_COMMANDS = {
   euro: '€',
   texteuro: '€',
   slash: '/',
+  hyphen: '-',
   TeX: 'TeX',
   LaTeX: 'LaTeX',
   LaTeXe: 'LaTeX2e',
@@ -168,7 +178,8 @@ function accentedLetter(character: string): string | undefined {
   const [letter = '', mark = '', ...more] = character.normalize('NFD')
   const accent = ACCENT_OF_MARK.get(mark)
   if (!accent || !LETTER.test(letter) || more.length) return undefined
-  const dotless = (letter === 'i' || letter === 'j') && !ACCENTS_BELOW.includes(accent)
+  const keepsDot = ACCENTS_BELOW + (letter === 'i' ? ACCENTS_OF_I : '')
+  const dotless = (letter === 'i' || letter === 'j') && !keepsDot.includes(accent)
   return `{\\${accent}${LETTER.test(accent) ? ' ' : ''}${dotless ? '\\' : ''}${letter}}`
 }
 

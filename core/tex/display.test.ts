@@ -15,6 +15,7 @@ test.each([
   ["``Addison--Wesley'' --- Newton's~`law' $f''(x)--y$", "“Addison–Wesley” — Newton's ‘law’ $f''(x)--y$"],
   ["`it's l\\'a', the boys' `Gro{\\ss}e', al-`Azm's 5' wide", "‘it's lá’, the boys' ‘Große’, al-`Azm's 5' wide"],
   ['\\url{http://x/~a--b\\_c} \\href{http://y}{{T}ext} \\cite{a--b}', 'http://x/~a--b_c Text \\cite{a--b}'],
+  ['C:\\textbackslash{}x, ~10\\% in Fig.~3 (~5), p\\hyphen value', 'C:\\x, ~10% in Fig. 3 (~5), p-value'],
   ['$\\mbox{a}$ {B}', '$\\mbox{a}$ B'],
   ['\\[a_{1}$\\] {B} \\(c^{2}\\) {D}', '\\[a_{1}$\\] B \\(c^{2}\\) D'],
 ])('%s is shown as %s', (stored, shown) => expect(toDisplay(stored)).toBe(shown))

@@ -2,7 +2,7 @@
 // letters and signs, for text that stays TeX. Maths is typeset later: both leave it as it is.
 
 import { CHANGE_OF_ARGUMENT, CHARACTER_OF_COMMAND, CHARACTER_OF_TEX } from './characters.ts'
-import { followsCommand, literalArgument, mathsIn, rewrite, texify, unescapeTexReserved } from './tex.ts'
+import { followsCommand, literalArgument, mathsIn, meansAbout, rewrite, texify, unescapeTexReserved } from './tex.ts'
 import type { Replacement } from './tex.ts'
 
 /** `{T}he {\em B}--{\"O} of $x_{12}$` → `The B–Ö of $x_{12}$` */
@@ -53,7 +53,10 @@ const PRINTED: Reading = {
     'g',
   ),
   brace: '',
-  otherwise: (source, start, token) => PRINTED_FOR_SIGNS.get(token) ?? printedCommand(source, start),
+  otherwise: (source, start, token) =>
+    token === '~' && meansAbout(source, start)
+      ? undefined
+      : (PRINTED_FOR_SIGNS.get(token) ?? printedCommand(source, start)),
 }
 
 const PRINTED_IN_MARKDOWN: Reading = {

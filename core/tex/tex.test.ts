@@ -13,10 +13,16 @@ describe('texify', () => {
     [
       'reserved characters, accents and typography',
       'R&D 5% #1 a_b $x_1$ \\& “Größe” – naïve ǎ ż',
-      'R\\&D 5\\% \\#1 a\\_b $x_1$ \\& ``Gr{\\"o}{\\ss}e\'\' -- na{\\"\\i}ve {\\v a} {\\.z}',
+      'R\\&D 5\\% \\#1 a\\_b $x_1$ \\& ``Gr{\\"o}{\\ss}e\'\' -- na{\\"i}ve {\\v a} {\\.z}',
     ],
     ['decomposed letters', 'e\u0301 A\u030a', "{\\'e} {\\AA}"],
-    ['dots of i and j', 'íĵį', "{\\'\\i}{\\^\\j}{\\k i}"],
+    ['dots of i and j', 'íīĵį', "{\\'i}{\\=\\i}{\\^\\j}{\\k i}"],
+    ['an i that Biber can read', 'Garc{\\\'\\i}a na{\\"\\i}ve {\\=\\i}', 'Garc{\\\'i}a na{\\"i}ve {\\=\\i}'],
+    [
+      'signs that mean something else in TeX',
+      '10^5 at ~10% (~3 km), Fig.~3, \\ce{^{14}C}, C:\\é\\ ',
+      "10{\\textasciicircum}5 at {\\textasciitilde}10\\% ({\\textasciitilde}3 km), Fig.~3, \\ce{^{14}C}, C:{\\textbackslash}{\\'e}{\\textbackslash} ",
+    ],
     ['what TeX has no short form for', 'ấ ơ 日本 😀 \u0301', 'ấ ơ 日本 😀 \u0301'],
     ['an unpaired dollar sign is text', '$x_1$ $100 & 5%', '$x_1$ \\$100 \\& 5\\%'],
     ['an escaped dollar sign is no maths', '\\$5 a_b', '\\$5 a\\_b'],
@@ -26,10 +32,10 @@ describe('texify', () => {
     ['maths by command', 'CO\\ensuremath{_2} a_b', 'CO\\ensuremath{_2} a\\_b'],
     [
       'addresses and keys',
-      '\\url{http://x/{a}_b%20ö} & \\href{a_b}{c_d}, \\cite[p. 3]{e_f}',
-      '\\url{http://x/{a}_b%20ö} \\& \\href{a_b}{c\\_d}, \\cite[p. 3]{e_f}',
+      '\\url{http://x/{a}_b%20ö} & \\href{a_b}{c_d}, \\textcite[p. 3]{e_f}',
+      '\\url{http://x/{a}_b%20ö} \\& \\href{a_b}{c\\_d}, \\textcite[p. 3]{e_f}',
     ],
-    ['a letter or sign behind a backslash is no accent', 'C:\\Übung \\±', 'C:\\Übung \\±'],
+    ['a letter or sign behind a backslash is no accent', 'C:\\Übung', 'C:{\\textbackslash}{\\"U}bung'],
     ['an address without end', '50% \\url{a_b', '50\\% \\url{a_b'],
   ])('%s', (_, text, tex) => {
     expect(texify(text)).toBe(tex)
@@ -117,4 +123,13 @@ test.each([
   ['to 1\\} or 2', 'to 1{\\textbraceright} or 2'],
 ])('a lone brace that was escaped already stays one brace: %s', (text, balanced) => {
   expect(balanceBraces(text)).toBe(balanced)
+})
+
+test.each([
+  ['\\{a\\} {b}', '\\{a\\} {b}'],
+  ['\\{a}', '{\\textbraceleft}a{\\textbraceright}'],
+  ['\\{a\\} \\}', '\\{a\\} {\\textbraceright}'],
+  ['{a \\} b} \\\\{', '{a {\\textbraceright} b} \\\\{\\textbraceleft}'],
+])('in %s TeX and BibTeX find the same pairs of braces', (text, balanced) => {
+  expect(balanceBraces(text, true)).toBe(balanced)
 })

@@ -3,19 +3,26 @@
 
 import { TEX_OF_CHARACTER } from './characters.ts'
 
-const TO_TEXIFY = /[&%#_$\u0080-\uffff]/
-const TYPED = /\\[^]?|[$&%#_\u0080-\uffff]/g
+const TO_TEXIFY = /[&%#_$^\u0080-\uffff]|~\d|\\(?:\s*$|[`'"]\\i\})/
+const TYPED = /\\[\0-\x7f]?|[$&%#_^~\u0080-\uffff]/g
 
 /**
- * Writes characters as TeX and escapes `&`, `%`, `#` and `_`, which stay as typed in maths and addresses.
+ * Writes characters as TeX and escapes `&`, `%`, `#`, `_` and `^`, which stay as typed in maths and addresses.
  * A `$` begins or ends maths; that of a price, as in "The $100 laptop", is text and escaped too.
  */
 export function texify(text: string): string {
   if (!TO_TEXIFY.test(text)) return text
   const source = text.normalize('NFC')
   const endOfMaths = mathsIn(source)
+  const last = source.trimEnd().length - 1
   return rewrite(source, TYPED, (token, start) => {
     if (token >= '\x80') return TEX_OF_CHARACTER.get(token)
+    if (token === '~') return meansAbout(source, start) ? '{\\textasciitilde}' : undefined
+    if (token === '^') return isInArgument(source, start) ? undefined : '{\\textasciicircum}'
+    // Biber doesn't know the letter of `{\'\i}`, and would take its people for others than those of `{\'i}`.
+    if (source.startsWith('\\i}', start + 2) && /^\\[`'^"]$/.test(token)) return { text: `${token}i`, end: start + 4 }
+    // It begins no command, and would take the brace behind it.
+    if (token === '\\' || (token[0] === '\\' && start === last)) return BACKSLASH + token.slice(1)
     const end = endOfMaths(start)
     if (end) return { text: texifyMaths(source.slice(start, end)), end }
     if (token[0] !== '\\') return `\\${token}`
@@ -23,6 +30,25 @@ export function texify(text: string): string {
     return literal && { text: source.slice(start, literal.to), end: literal.to }
   })
 }
+
+/** Whether the "~" there is no tie, as in `Fig.~3`, but says how exact a number is: "about ~10%", "(~3 km)". */
+export const meansAbout = (text: string, position: number): boolean =>
+  /^\d/.test(text.charAt(position + 1)) && /^[\s(]?$/.test(text.charAt(position - 1))
+
+/** A backslash that stands for itself. */
+export const BACKSLASH = '{\\textbackslash}'
+
+/** Commands may have a use of their own for signs: `\ce{^{14}C}`. */
+function isInArgument(source: string, position: number): boolean {
+  let depth = 0
+  for (let i = position - 1; i >= Math.max(0, position - LONGEST_ARGUMENT); i--) {
+    if (source[i] === '}') depth++
+    else if (source[i] === '{' && depth) depth--
+    else if (source[i] === '{' && (source[i - 1] === '}' || followsCommand(source, i))) return true
+  }
+  return false
+}
+const LONGEST_ARGUMENT = 300
 
 const TEX_OF_SIGN: Record<string, string> = {
   '\\': '\\textbackslash{}',
@@ -38,7 +64,7 @@ export const plainAsTex = (text: string): string => texify(text.replace(/[\\^~{}
 
 /** Signs need no `$` of their own there, but a blank before a letter. */
 const texifyMaths = (maths: string): string =>
-  maths.replace(/[\u0080-\uffff](?=([A-Za-z]?))/g, (character, letter: string) => {
+  maths.replace(/(?<!\\)[\u0080-\uffff](?=([A-Za-z]?))/g, (character, letter: string) => {
     const tex = TEX_OF_CHARACTER.get(character) ?? character
     return tex.startsWith('$') ? tex.slice(1, -1) + (letter && ' ') : tex
   })
@@ -125,7 +151,8 @@ export const rewriteFormulas = (source: string, ofFormula: (formula: string) => 
 export const escapePrices = (text: string): string =>
   text.includes('$') ? rewriteAroundMaths(text, /\\[^]?|\$/g, token => (token === '$' ? '\\$' : undefined)) : text
 
-function isEscaped(source: string, position: number): boolean {
+/** Whether a backslash that is not escaped itself stands just before. */
+export function isEscaped(source: string, position: number): boolean {
   let first = position
   while (source[first - 1] === '\\') first--
   return (position - first) % 2 === 1
@@ -136,7 +163,7 @@ function isEscaped(source: string, position: number): boolean {
  * thousands of unclosed ones would each be read to the end of the text.
  */
 const LITERAL_COMMAND =
-  /\\(ensuremath|url|path|nolinkurl|href|foreignlanguage|textcolor|cite[a-z]*\*?(?:\[[^\]]{0,500}\]){0,2})\s*\{/y
+  /\\(ensuremath|url|path|nolinkurl|href|foreignlanguage|textcolor|[a-zA-Z]{0,20}?cite[a-z]*\*?(?:\[[^\]]{0,500}\]){0,2})\s*\{/y
 
 /** The argument of the command here that works only as typed. It ends before its brace, or with the text. */
 export function literalArgument(
@@ -173,23 +200,27 @@ export function unescapeTexReserved(text: string): string {
 export const addressOf = (text: string): string =>
   unescapeTexReserved(text.replace(/^\s*\\(?:url|path|nolinkurl)\s*\{([^]*)\}\s*$/, '$1'))
 
-/** Writes braces that have no partner as commands, so that the text can stand in a braced field. */
-export function balanceBraces(text: string): string {
-  if (bracesPairUp(text)) return text
+/**
+ * Writes braces that have no partner as commands, so that the text can stand in a braced field. BibTeX counts all braces,
+ * and TeX only those without a backslash: for both, each kind has its own partners.
+ */
+export function balanceBraces(text: string, forTex = false): string {
+  if (bracesPairUp(text) && !(forTex && (text.includes('\\{') || text.includes('\\}')))) return text
   const source = rewriteFormulas(text, nameLoneBraces)
-  const open: number[] = []
+  const open: [bare: number[], escaped: number[]] = [[], []]
   const stray: number[] = []
   for (let i = 0; i < source.length; i++) {
     const code = source.charCodeAt(i)
-    if (code === 0x7b) open.push(i)
-    else if (code === 0x7d && open.pop() === undefined) stray.push(i)
+    if (code !== 0x7b && code !== 0x7d) continue
+    const waiting = open[forTex && isEscaped(source, i) ? 1 : 0]
+    if (code === 0x7b) waiting.push(i)
+    else if (waiting.pop() === undefined) stray.push(i)
   }
   let result = ''
   let copied = 0
-  // Every unmatched closing brace stands before every unmatched opening one.
-  for (const i of [...stray, ...open]) {
-    const from = isEscaped(source, i) ? i - 1 : i
-    result += source.slice(copied, from) + (source[i] === '{' ? '{\\textbraceleft}' : '{\\textbraceright}')
+  for (const i of [...stray, ...open.flat()].sort((a, b) => a - b)) {
+    result += source.slice(copied, isEscaped(source, i) ? i - 1 : i)
+    result += source[i] === '{' ? '{\\textbraceleft}' : '{\\textbraceright}'
     copied = i + 1
   }
   return result + source.slice(copied)

@@ -173,6 +173,15 @@ test('what TeX writes in plain characters is printed as TeX would', () => {
   expect(cslBibliography([item!], 'apa').trim()).toBe('Knuth, D. E. (1999). On “old” things—$f--g$. J. ~ACM, (3–4).')
 })
 
+test("quotes and apostrophes are those of the text's language", () => {
+  const [item] = library(
+    "@article{q, author={al-`Azm, S. and 't Hooft, G.}, title={Rock 'n' Roll: „Guten Tag“ and ``don't''}, journal={J}, year=1999}",
+  ).values()
+  expect(cslBibliography([item!], 'apa').trim()).toBe(
+    'al-‘Azm, S., & ’t Hooft, G. (1999). Rock ’n’ Roll: „Guten Tag“ and “don’t.” J.',
+  )
+})
+
 test('works by people whose given name is only a mark are told apart', () => {
   const items = [...library('@book{c, author={Doe, .}, year=2020}\n@book{d, author={Doe, .}, year=2020}').values()]
   expect(cslCitation(items, 'apa')).toBe('(Doe, 2020a, 2020b)')
@@ -195,6 +204,8 @@ test.each([
     'journal = {J}, volume = 3, pages = {B12-1--B12-9}',
     '(1922–1931) “T,” J, 3, pp. B12-1–B12-9.',
   ],
+  ['apa', 'article', 'journal = {J}, volume = 3, pages = {101--105,207--9}', '(1922–1931). T. J, 3, 101–105, 207–209.'],
+  ['apa', 'article', 'journal = {J}, volume = 3, pages = {10,123--10,135}', '(1922–1931). T. J, 3, 10,123–10,135.'],
   ['harvard1', 'article', 'journal = {J}, volume = 3, pages = {12:1}', '(1922–1931) “T,” J, 3, p. 12:1.'],
 ])('numbers and years in %s: @%s with %s', (style, type, fields, text) => {
   const [item] = library(`@${type}{n, author = {Nagy, Anna}, title = {T}, date = {1922/1931}, ${fields}}`).values()

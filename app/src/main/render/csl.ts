@@ -169,12 +169,16 @@ const TYPOGRAPHY: Record<string, string> = {
   '--': '–',
   '``': '"',
   "''": '"',
-  '`': "'",
+  '`': '‘',
+  "'n'": '’n’', // Rock 'n' Roll
   '“': '"',
   '”': '"',
 }
 
-const typeset = (text: string): string => rewriteAroundMaths(text, /\$|---?|``|''|[`“”]/g, mark => TYPOGRAPHY[mark])
+/** The second mark of „German quotes“ is the first of others: they stay as they are. */
+const MARKS = /\$|---?|„[^„“”]*[“”]|``|''|[`“”]|(?<!\w)'n'(?!\w)/g
+
+const typeset = (text: string): string => rewriteAroundMaths(text, MARKS, mark => TYPOGRAPHY[mark])
 
 /** Lists of people are shortened apart from those of institutions, and literal names are taken for the latter. */
 const OTHERS_PRINTED: CslName = { family: 'others' }

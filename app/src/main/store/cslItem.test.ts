@@ -178,6 +178,7 @@ test.each<[string, Omit<CslItem, 'id'>]>([
   ],
   ...[
     ['journal={J}, series={2}', 'J'],
+    ['journal={J}, series={newseries}', 'J, New Series'],
     ['journal={J}, series={Series B}', 'J, Series B'],
     ['journal={J, Series B}, series={Series B}', 'J, Series B'],
   ].map(([journal, container]): [string, Omit<CslItem, 'id'>] => [

@@ -142,6 +142,9 @@ function containerOf(item: BibItem, type: string, title: string): string {
   return [title, titleIn(item, 'Title')].includes(container) ? '' : container
 }
 
+/** What BibLaTeX prints for them in the language of the document. */
+const SERIES: Record<string, string> = { newseries: 'New Series', oldseries: 'Old Series' }
+
 /** The journal with its series, such as "Series B", unless that is only a number: some styles run it into the volume. */
 function withSeries(journal: string, series: string): string {
   const isNamed = /^\d*$/.test(series) || journal.toLowerCase().includes(series.toLowerCase())
@@ -157,6 +160,12 @@ function genreOf(item: BibItem, type: string): string {
 
 /** What a paper has instead of pages. */
 export const articleNumberOf = (item: BibItem): string => shown(item, 'Eid') || shown(item, 'Articleno')
+
+/** `1--5,9` → `1–5, 9`, as the processor knows lists. A comma may also stand in a number: `10,123--10,135`. */
+function pagesOf(item: BibItem): string {
+  const pages = shown(item, 'Pages').replaceAll('--', '–')
+  return /^\d{1,3},\d{3}(?:–\d{1,3},\d{3})?$/.test(pages) ? pages : pages.replace(/,(?=\S)/g, ', ')
+}
 
 /** A number counts within the journal, for itself, or within the series. */
 function numberOf(
@@ -243,7 +252,8 @@ const MAYBE_PREPRINT = new Set(['article-journal', 'document', 'webpage', 'manus
 
 export function toCslItem(item: BibItem): CslItem {
   const type = inTable(CSL_TYPE, item.type) ?? 'document'
-  const series = shown(item, 'Series')
+  const givenSeries = shown(item, 'Series')
+  const series = inTable(SERIES, givenSeries.toLowerCase()) ?? givenSeries
   const publisher = ['Publisher', 'School', 'Institution', 'Organization'].find(field => shown(item, field))
   const howPublished = stored(item, 'Howpublished')
   const address = addressIn(howPublished)
@@ -263,7 +273,7 @@ export function toCslItem(item: BibItem): CslItem {
     genre: genreOf(item, type),
     volume: shown(item, 'Volume'),
     ...numberOf(item, type, series),
-    page: (shown(item, 'Pages') || articleNumberOf(item)).replaceAll('--', '–'),
+    page: pagesOf(item) || articleNumberOf(item),
     publisher: publisher ? shown(item, publisher) : address ? '' : shown(item, 'Howpublished'),
     'publisher-place': shown(item, 'Address'),
     DOI: doi,

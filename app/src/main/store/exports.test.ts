@@ -87,9 +87,10 @@ test('BibTeX of chosen entries, whole and without the marks of their owner', () 
   expect(minimal).not.toContain('rating')
 })
 
-test('BibTeX of entries has their parents, each once and after its children', () => {
+test('BibTeX of entries has their parents, each once and after its children, and what else they name', () => {
   const text = `@misc{x} @book{p, rating = {3}} @inbook{a, crossref = {P}} @inbook{b, crossref = {p}} @misc{y}
-    @misc{m, crossref = {n}} @misc{n, crossref = {m}}`
+    @misc{m, crossref = {n}} @misc{n, crossref = {m}}
+    @xdata{d} @book{q, xdata = {d, gone}} @inbook{c, crossref = {q}, related = {x}}`
   const document = createState(parse(text), 'doc-1')
   const idOf = new Map(document.library.items.map(item => [item.citeKey, item.id]))
   const exported = (format: 'bibtex' | 'bibtex-minimal', keys: string) =>
@@ -105,8 +106,20 @@ test('BibTeX of entries has their parents, each once and after its children', ()
   expect(exported('bibtex', 'a')).toBe('a p')
   expect(exported('bibtex-minimal', 'p x b y a')).toBe('x b y a p')
   expect(exported('bibtex', 'm x')).toBe('m n x')
+  expect(exported('bibtex', 'c y')).toBe('c q y x d')
   expect(entryText(document, idOf.get('a')!)).not.toContain('@book')
   expect(entryText(document, 'gone')).toBe('')
+})
+
+test('BibTeX of entries has the preambles that define their commands', () => {
+  const text = `@string{c = "command"} @preamble{"\\new" # c # "{\\noopsort}[1]{}"} @preamble{"\\newcommand{\\x}{}"}
+    @misc{a, year = {{\\noopsort{2}}2001}} @misc{b}`
+  const document = createState(parse(text), 'doc-1')
+  const [a, b] = ids(document)
+  const preamble = '@preamble{{\\newcommand{\\noopsort}[1]{}}}\n\n@misc{a,'
+  expect(exportText(document, 'bibtex', [a!]).startsWith(preamble)).toBe(true)
+  expect(exportText(document, 'bibtex-minimal', [a!]).startsWith(preamble)).toBe(true)
+  expect(exportText(document, 'bibtex', [b!])).toBe('@misc{b}\n')
 })
 
 test('a chapter names its book, and a whole book no other', () => {

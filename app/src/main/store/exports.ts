@@ -1,6 +1,7 @@
 // Entries as text for other programs: BibTeX, RIS, CSV, an HTML page, and whatever a user's template makes of them.
 
 import { TMRL_FILE_RE, tmrlFileKey } from '#core/bibtex/attachment.ts'
+import { preambleValue } from '#core/bibtex/syntax.ts'
 import { ENTRY_SEPARATOR, serializeEntry, serializeMacro } from '#core/bibtex/write.ts'
 import { withoutResolver } from '#core/model/doi.ts'
 import { BibItem, BOOKTITLE_DUP_TYPES } from '#core/model/item.ts'
@@ -18,7 +19,7 @@ import { risName } from './foreignNames.ts'
 import { publisherField } from './importReaders.ts'
 import { compileTemplate } from '../render/panels.ts'
 import { serializeDocument } from './saving.ts'
-import { fileTier, type DocumentState } from './state.ts'
+import { fileTier, itemForCiteKey, type DocumentState } from './state.ts'
 
 /** Tables and other bibliography programs take ranges as they are stored: `12--34`. */
 const pagesOf = (item: BibItem): string => shownText(item, 'Pages').replaceAll('–', '--')
@@ -222,6 +223,26 @@ function copyOf(item: BibItem, names = item.fieldNames()): BibItem {
   return copy
 }
 
+/** In which BibLaTeX entries name others that they take fields from, or that are printed with them. */
+const NAMING_FIELDS = ['Xdata', 'Xref', 'Related', 'Entryset']
+
+/** With all entries that they need to be printed as in their library. */
+function withNeeded(state: DocumentState, items: readonly BibItem[]): BibItem[] {
+  const named = new Set(items)
+  const searched = new Set(items)
+  for (const item of searched) {
+    for (const key of NAMING_FIELDS.flatMap(field => splitList(item.stringValueOfField(field)))) {
+      const other = itemForCiteKey(state, key)
+      if (!other) continue
+      named.add(other)
+      searched.add(other)
+    }
+    const parent = item.crossrefParent()
+    if (parent) searched.add(parent)
+  }
+  return withParents([...named])
+}
+
 /** With all parents, each once and behind its children: BibTeX takes a chapter's book from what follows it. */
 function withParents(items: readonly BibItem[]): BibItem[] {
   const parentsFirst = new Set<BibItem>()
@@ -261,6 +282,17 @@ function asBibtex(state: DocumentState, items: readonly BibItem[]): string {
   return entries.length ? `${[...(macros ? [macros] : []), ...entries].join(ENTRY_SEPARATOR)}\n` : ''
 }
 
+const DEFINITION = /\\(?:(?:new|renew|provide)command|DeclareRobustCommand|def)\*?\s*\{?\s*\\([a-zA-Z]+)/g
+
+/** With the preambles that define its commands, such as `\noopsort`: LaTeX stops at one that it doesn't know. */
+function withPreambles({ library }: DocumentState, bibtex: string): string {
+  const commands = new Set(bibtex.match(/(?<=\\)[a-zA-Z]+/g))
+  const texts = library.preambles
+    .map(block => library.macroResolver.expand(preambleValue(block)))
+    .filter(text => Array.from(text.matchAll(DEFINITION), ([, name]) => name!).some(name => commands.has(name)))
+  return [...texts.map(text => `@preamble{{${text}}}`), bibtex].join(ENTRY_SEPARATOR)
+}
+
 /** Each after those that it uses itself. */
 function usedMacros(state: DocumentState, items: readonly BibItem[]): MacroDefinition[] {
   const used = new Set(items.flatMap(item => item.fieldNames().flatMap(name => macrosIn(item.rawValueOfField(name)!))))
@@ -284,9 +316,9 @@ export function exportText(state: DocumentState, format: ExportFormat, itemIds?:
   const items = chosen(state, itemIds)
   switch (format) {
     case 'bibtex':
-      return itemIds ? asBibtex(state, withParents(items)) : serializeDocument(state)
+      return itemIds ? withPreambles(state, asBibtex(state, withNeeded(state, items))) : serializeDocument(state)
     case 'bibtex-minimal':
-      return asBibtex(state, withParents(items).map(minimalEntry))
+      return withPreambles(state, asBibtex(state, withNeeded(state, items).map(minimalEntry)))
     case 'ris':
       return exportRis(items)
     case 'csv':

@@ -67,6 +67,8 @@ test.each([
   ['a b', 'x', 'a {b} {\\em c a} b a \\emph{b c}', 'x {\\em c x} x\\emph{ c}'],
   ['tex', 'x', '\\LaTeX{} and \\TeX', 'Lax and x'],
   ['/', 's', 'K\\o/l, \\o/', 'K\\o{}sl, \\o{}s'],
+  ['-', ' ', '\\LaTeX-based', '\\LaTeX{} based'],
+  ['~10', 'about 10', 'In 10 of ~10', 'In 10 of about 10'],
   ['http:', 'https:', '\\url{http://x.org/a\\_b}', '\\url{https://x.org/a\\_b}'],
   // TeX is found as it is stored.
   ['\\"u', 'ü', 'M{\\"u}ller', 'M{ü}ller'],

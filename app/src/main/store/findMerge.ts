@@ -8,6 +8,7 @@ import { authorsEquivalent } from '#core/names/person.ts'
 import type { PersonName } from '#core/names/person.ts'
 import type { DuplicateGroup, FindReplaceRequest, FindReplaceResult } from '#core/shared/contract.ts'
 import { asReopened, toDisplay } from '#core/tex/display.ts'
+import { meansAbout } from '#core/tex/tex.ts'
 import { inTime } from '../render/inTime.ts'
 import { removeEntries } from './citeKeys.ts'
 import { keywordsOf, otherForm, shownText } from './fields.ts'
@@ -185,8 +186,10 @@ function patternOf(search: Search): RegExp {
 }
 
 /** Between words blanks stand for any, and each sign for all that reads the same. */
-function patternOfText(text: string): string {
-  return text.normalize('NFC').replace(/---?|``|''|[!?]`|\s+|./gsu, sign => {
+function patternOfText(typed: string): string {
+  const text = typed.normalize('NFC')
+  return text.replace(/---?|``|''|[!?]`|\s+|./gsu, (sign, place: number) => {
+    if (sign === '~' && meansAbout(text, place)) return sign
     if (/\s/.test(sign)) return text.trim() ? String.raw`\s+` : RegExp.escape(sign)
     if (/['’]/.test(sign)) return "['’]"
     if (/^[`‘]$/.test(sign)) return '[`‘]'

@@ -23,6 +23,7 @@ AB  - first line
 second line
 ER  - 
 TY  - CHAP\r
+TI  - <i>E. coli</i> in CO<sub>2</sub>, p<0.1\r
 T2  - Book\r
 PY  - May 2019\r
 EP  - 19\r
@@ -42,7 +43,10 @@ TY  - NEW
         Abstract: 'first line\n\nsecond line',
       },
     },
-    { entryType: 'incollection', fields: { Booktitle: 'Book', Year: 'May 2019' } },
+    {
+      entryType: 'incollection',
+      fields: { Title: '\\emph{E. coli} in CO$_{2}$, p<0.1', Booktitle: 'Book', Year: 'May 2019' },
+    },
     { entryType: 'misc', fields: {} },
   ])
 })

@@ -40,9 +40,23 @@ const containerFields = (entryType: string, container: string, series: string): 
     ? { Series: series || container }
     : { [entryType === 'article' ? 'Journal' : 'Booktitle']: container, Series: series }
 
+/** What stands in TeX for the tags that publishers put into titles. */
+const TEX_OF_TAG: Record<string, [start: string, end: string]> = {
+  i: ['\\emph{', '}'],
+  em: ['\\emph{', '}'],
+  sub: ['$_{', '}$'],
+  sup: ['$^{', '}$'],
+}
+
+/** `<i>E. coli</i> in CO<sub>2</sub>` → `\emph{E. coli} in CO$_{2}$` */
+const withoutTags = (title: string): string =>
+  title.replace(/<(i|em|sub|sup)>([^<>{}$]+)<\/\1>/gi, (_, tag: string, text: string) =>
+    TEX_OF_TAG[tag.toLowerCase()]!.join(text),
+  )
+
 /** With those fields that have a text, in one line each. Abstracts keep theirs. */
 function recordOf(entryType: string, fields: Record<string, string>): ImportRecord {
-  const given = Object.entries(fields).filter(([, text]) => text)
+  const given = Object.entries({ ...fields, Title: withoutTags(fields.Title ?? '') }).filter(([, text]) => text)
   const inOneLine = given.map(([name, text]) => [name, name === 'Abstract' ? text : text.replace(/\s*\n\s*/g, ' ')])
   return { entryType, fields: Object.fromEntries(inOneLine) as Record<string, string> }
 }

@@ -43,7 +43,7 @@ export function decodeReadable(stored: string): string {
 /** What an open field holds for a new text. It stays plain if it was, unless it would then read as something else. */
 export function storedLike(stored: string, text: string): string {
   const wasPlain = decodeReadable(stored) === stored
-  return wasPlain && decodeReadable(text) === text && balanceBraces(text) === text ? text : encodeReadable(text)
+  return wasPlain && decodeReadable(text) === text && balanceBraces(text, true) === text ? text : encodeReadable(text)
 }
 
 /** A text of so many characters, and of so many for each packed one, was made to fill the memory: it stays packed. */

@@ -83,11 +83,11 @@ function changesBefore(source: string, parts: ReadPart[], shown: string, changes
     }
     let stray = withoutGroups(between)
     for (; stray.endsWith('{') && source[end] === '}'; end++) stray = stray.replace(LAST_GROUP, '')
-    // The letters of a command that isn't shown would go on.
+    // The letters of a command that isn't shown would go on, and a blank would be its own.
     const glued =
       !(from > 0 && startOf(from - 1) === start - 1) &&
       followsCommand(source, start) &&
-      /^[a-zA-Z]/.test(text + stray || source.slice(end))
+      /^[a-zA-Z\s]/.test(text + stray || source.slice(end))
     return { from: start, to: end, text: (glued ? '{}' : '') + text + stray }
   })
 }
