@@ -156,25 +156,28 @@ interface FieldPlace {
   readonly linked: boolean
 }
 
-function inFileOrder(names: readonly string[]): FieldPlace[] {
-  return names.map(placeOf).sort((a, b) => {
-    if (a.linked !== b.linked) return a.linked ? 1 : -1
-    if (!a.plain || !b.plain) return caseInsensitiveNumericCompare(a.lowerCased, b.lowerCased)
-    return a.lowerCased < b.lowerCased ? -1 : a.lowerCased > b.lowerCased ? 1 : 0
-  })
+const orders = new Map<string, readonly FieldPlace[]>()
+
+/** Many entries have the same fields, so each list of them is sorted once. */
+function inFileOrder(names: readonly string[]): readonly FieldPlace[] {
+  const list = names.join()
+  let order = orders.get(list)
+  if (!order) {
+    order = names.map(placeOf).sort(comparePlaces)
+    if (orders.size < 10_000) orders.set(list, order)
+  }
+  return order
 }
 
-const places = new Map<string, FieldPlace>()
-
-/** Few names come again and again, so each is looked at once. */
 function placeOf(name: string): FieldPlace {
-  let place = places.get(name)
-  if (!place) {
-    const lowerCased = name.toLowerCase()
-    place = { name, lowerCased, plain: /^[a-z-]+$/.test(lowerCased), linked: isLinkedFileOrURLField(name) }
-    if (places.size < 10_000) places.set(name, place)
-  }
-  return place
+  const lowerCased = name.toLowerCase()
+  return { name, lowerCased, plain: /^[a-z-]+$/.test(lowerCased), linked: isLinkedFileOrURLField(name) }
+}
+
+function comparePlaces(a: FieldPlace, b: FieldPlace): number {
+  if (a.linked !== b.linked) return a.linked ? 1 : -1
+  if (!a.plain || !b.plain) return caseInsensitiveNumericCompare(a.lowerCased, b.lowerCased)
+  return a.lowerCased < b.lowerCased ? -1 : a.lowerCased > b.lowerCased ? 1 : 0
 }
 
 /** One locale for all, or the same library would be another file on another machine. */

@@ -15,6 +15,7 @@ const ITS_COMMAND = /\{\\textbackslash\}(?=\s*$)/
  * not: so whatever was written comes back.
  */
 export function escapeNote(note: string): string {
+  if (!/[%#\\]/.test(note)) return note
   const closed = note.replace(LAST_BACKSLASH, (sign, place) => (isEscaped(note, place) ? sign : BACKSLASH))
   return closed.replace(SIGN, (found, open: string, slashes: string, sign: string, close: string) => {
     const isSafe = slashes.length % 2 === 1

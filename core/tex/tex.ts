@@ -3,7 +3,9 @@
 
 import { TEX_OF_CHARACTER } from './characters.ts'
 
-const TO_TEXIFY = /[&%#_$^\u0080-\uffff]|~\d|\\(?:\s*$|[`'"]\\i\})/
+const TO_TEXIFY = /[&%#_$^\u0080-\uffff]/
+/** What else needs it, in the few texts that have a backslash or a tilde. */
+const ALSO_TO_TEXIFY = /~\d|\\(?:\s*$|[`'"]\\i\})/
 const TYPED = /\\[\0-\x7f]?|[$&%#_^~\u0080-\uffff]/g
 
 /**
@@ -11,7 +13,8 @@ const TYPED = /\\[\0-\x7f]?|[$&%#_^~\u0080-\uffff]/g
  * A `$` begins or ends maths; that of a price, as in "The $100 laptop", is text and escaped too.
  */
 export function texify(text: string): string {
-  if (!TO_TEXIFY.test(text)) return text
+  const isTex = () => text.includes('\\') || text.includes('~')
+  if (!TO_TEXIFY.test(text) && !(isTex() && ALSO_TO_TEXIFY.test(text))) return text
   const source = text.normalize('NFC')
   const endOfMaths = mathsIn(source)
   const last = source.trimEnd().length - 1
