@@ -14,7 +14,7 @@ import {
 } from '../model/values.ts'
 import type { FieldValue, ValueNode } from '../model/values.ts'
 import { unescapeNote } from '../tex/notes.ts'
-import { balanceBraces } from '../tex/tex.ts'
+import { balanceBraces } from '../tex/braces.ts'
 import { decodeTmrlFile, isTmrlFileBlob, TMRL_FILE_RE, tmrlFileKey } from './attachment.ts'
 import type { TmrlFilePlist } from './attachment.ts'
 import { groupKindForCommentText, parseGroup } from './plist.ts'

@@ -7,7 +7,7 @@
 import { complexValue, isComplex, macroNode, normalizeValue, numberNode, stringNode } from '../model/values.ts'
 import type { FieldValue, ValueNode } from '../model/values.ts'
 import { RESERVED_TYPES } from '../shared/entryTypes.ts'
-import { balanceBraces } from '../tex/tex.ts'
+import { balanceBraces } from '../tex/braces.ts'
 
 export interface Block {
   /** The text between the block before and this one. */

@@ -1,7 +1,7 @@
 import { describe, expect, test } from 'vitest'
 import { createBibItem } from '../model/item.ts'
 import { TypeManager } from '../model/types.ts'
-import { texify } from '../tex/tex.ts'
+import { texify } from '../tex/texify.ts'
 import {
   AttachmentComparison,
   Condition,

@@ -1,4 +1,4 @@
-import { unescapeTexReserved } from '../tex/tex.ts'
+import { unescapeTexReserved } from '../tex/syntax.ts'
 
 /** A DOI without what people store before it: `https://doi.org/10.1000/x` and `doi:10.1000/x` → `10.1000/x` */
 export const withoutResolver = (doi: string): string =>

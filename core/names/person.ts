@@ -2,7 +2,7 @@
 // `First von Last`, `von Last, First` or `von Last, Jr, First`; braces protect what must not be split.
 
 import { detexify, toDisplay } from '../tex/display.ts'
-import { followsCommand } from '../tex/tex.ts'
+import { followsCommand } from '../tex/syntax.ts'
 import { collapseWhitespace } from '../tex/whitespace.ts'
 
 /** One person, and the forms of the name that lists, cite keys and comparisons need. Immutable, so that it is shared. */

@@ -1,5 +1,5 @@
-import { expect, test } from 'vitest'
-import { toDisplay } from './display.ts'
+import { describe, expect, test } from 'vitest'
+import { detexify, toDisplay } from './display.ts'
 
 test.each([
   ['{T}he {Q}uick {\\"O}l', 'The Quick Öl'],
@@ -19,3 +19,36 @@ test.each([
   ['$\\mbox{a}$ {B}', '$\\mbox{a}$ B'],
   ['\\[a_{1}$\\] {B} \\(c^{2}\\) {D}', '\\[a_{1}$\\] B \\(c^{2}\\) D'],
 ])('%s is shown as %s', (stored, shown) => expect(toDisplay(stored)).toBe(shown))
+
+describe('detexify', () => {
+  test.each([
+    ['accents by letters need a blank or a dotless letter', '{\\v z} {\\vz} {\\u\\i} {\\c c} {\\cc}', 'ž {\\vz} ĭ ç ç'],
+    [
+      'accents in every spelling',
+      `M{\\"u}ller M\\"uller M\\"{u}ller M{\\"{u}}ller Jos\\'e Garc{\\'{\\i}}a Garc\\'\\i{}a Gr{\\" u}n Erd\\H{o}s Fran\\c cois Th{\\'{\\^e}}`,
+      'Müller Müller Müller Müller José García García Grün Erdős François Thế',
+    ],
+    [
+      'letters in every spelling',
+      '\\O{}rsted \\O rsted {\\O}rsted Stra\\ss e {\\aa}\\aa',
+      'Ørsted Ørsted Ørsted Straße åå',
+    ],
+    ['braces of other commands stay', '\\emph{\\"u}\\textbf{\\O} \\foo{\\"{u}}', '\\emph{ü}\\textbf{Ø} \\foo{ü}'],
+    ['accents without a letter', "\\'{} \\'1 \\~{}a \\c", "\\'{} \\'1 ~a \\c"],
+    ['signs and words', '{\\TeX} \\LaTeX\\ 1\\textendash 2 N\\textsuperscript{o}~3 ty\\-pe', 'TeX LaTeX 1–2 Nº~3 type'],
+    [
+      'maths, addresses and keys stay',
+      '$\\c x\\_\\$\\% {\\"u}$ \\(\\o\\) \\url{a\\~b\\_c} \\cite{\\"u} $5 \\"u',
+      '$\\c x\\_\\$\\% ü$ \\(\\o\\) \\url{a\\~b_c} \\cite{\\"u} $5 ü',
+    ],
+    ['a plain i under an accent', "{\\'i}{\\`I}{!'}", 'íÌ¡'],
+    ['accents within other commands', '{\\it Gr{\\"o}{\\ss}e} {\\foo', '{\\it Größe} {\\foo'],
+    ['literal braces do not join what follows', '{\\textbraceleft}\\foo}', '{\\foo}'],
+    ['reserved characters', '\\& \\% \\# \\_ \\$ \\{ \\emph \\\\', '& % # _ $ \\{ \\emph \\\\'],
+  ])('%s', (_, tex, text) => expect(detexify(tex)).toBe(text))
+
+  test('thousands of unclosed commands do not hold it up', { timeout: 5000 }, () => {
+    const tex = `${'{\\'.repeat(300_000)}}`
+    expect(detexify(tex)).toBe(tex)
+  })
+})

@@ -2,8 +2,10 @@
 // letters and signs, for text that stays TeX. Maths is typeset later: both leave it as it is.
 
 import { CHANGE_OF_ARGUMENT, CHARACTER_OF_COMMAND, CHARACTER_OF_TEX } from './characters.ts'
-import { followsCommand, literalArgument, mathsIn, meansAbout, rewrite, texify, unescapeTexReserved } from './tex.ts'
-import type { Replacement } from './tex.ts'
+import { mathsIn } from './maths.ts'
+import { followsCommand, literalArgument, meansAbout, rewrite, unescapeTexReserved } from './syntax.ts'
+import type { Replacement } from './syntax.ts'
+import { texify } from './texify.ts'
 
 /** `{T}he {\em B}--{\"O} of $x_{12}$` → `The B–Ö of $x_{12}$` */
 export const toDisplay = (text: string): string => (/[\\{}~`]|--|''/.test(text) ? read(text, PRINTED) : text)
@@ -47,9 +49,13 @@ const IN_QUOTES = String.raw`[^\s\x60'](?:[^\x60'\\]|\\[^]|'(?=\w)){0,300}`
 const QUOTES = String.raw`(?<![\w-])\x60(?=${IN_QUOTES}'(?!['\w]))|(?<=(?<![\w-])\x60${IN_QUOTES})'(?!['\w])`
 
 const PRINTED: Reading = {
-  // An address that stands in the text keeps its `~` and `--`.
   tokens: new RegExp(
-    String.raw`\{!'\}|\{\\[^{}]{1,15}\}|[{}]|\\(?:[a-zA-Z]+|[^])?|\$\$?|(?:~|---?)(?<!https?:\/\/[^\s{}]{0,200})|\x60\x60|''|[!?]\x60|${QUOTES}`,
+    [
+      String.raw`\{!'\}|\{\\[^{}]{1,15}\}|[{}]|\\(?:[a-zA-Z]+|[^])?|\$\$?`,
+      String.raw`(?:~|---?)(?<!https?:\/\/[^\s{}]{0,200})`, // An address that stands in the text keeps them.
+      String.raw`\x60\x60|''|[!?]\x60`,
+      QUOTES,
+    ].join('|'),
     'g',
   ),
   brace: '',

@@ -2,7 +2,7 @@
 // sign as maths, and what one pastes them into can't set it.
 
 import { LOWERED, RAISED, TEX_OF_CHARACTER } from './characters.ts'
-import { rewriteFormulas } from './tex.ts'
+import { rewriteFormulas } from './maths.ts'
 
 /** Commands, each before its character. */
 const SIGNS = pairs(`

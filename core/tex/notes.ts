@@ -2,7 +2,8 @@
 // for a comment, a bare `#` for an argument and a last `\` for the escape of the brace behind it, and so loses the brace that
 // ends the field. There they are `{\%}`, `{\#}` and `{\textbackslash}`.
 
-import { BACKSLASH, isEscaped } from './tex.ts'
+import { isEscaped } from './syntax.ts'
+import { BACKSLASH } from './texify.ts'
 
 /** A sign with the backslashes before it, and the braces around them. */
 const SIGN = /(\{*)(\\*)([%#])(\}*)/g

@@ -1,11 +1,11 @@
 // Files that users attach, open and import, some of them chosen in a dialog.
 
 import type { Bytes } from '#core/shared/contract.ts'
-import { addressOf } from '#core/tex/tex.ts'
+import { addressOf } from '#core/tex/syntax.ts'
 import { messageOf } from '#core/shared/messageOf.ts'
 import type { DesktopWindow } from '../desktop/desktop.ts'
 import { afterChange } from './changes.ts'
-import { readWholeFile } from './disk/isFolder.ts'
+import { readWholeFile } from './disk/readWholeFile.ts'
 import { orError, type Answer, type Handlers, type Request } from './handlers.ts'
 import { downloadPdf, isRememberedUrl, looksLikePdf } from './services/net.ts'
 import { locateOaPdfs, saveAndAttachPdf } from './services/pdf/openAccessPdfs.ts'

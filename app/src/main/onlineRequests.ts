@@ -2,7 +2,7 @@
 
 import { setImmediate } from 'node:timers/promises'
 import type { Bytes } from '#core/shared/contract.ts'
-import { readWholeFile } from './disk/isFolder.ts'
+import { readWholeFile } from './disk/readWholeFile.ts'
 import { orError, type Handlers } from './handlers.ts'
 import {
   coverPathOf,

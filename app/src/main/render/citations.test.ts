@@ -11,7 +11,8 @@ import {
   renderBibliography,
   renderCite,
 } from './citations.ts'
-import { addStyle, type CslItem } from './csl.ts'
+import type { CslItem } from './csl.ts'
+import { addStyle } from './cslProcessor.ts'
 import { renderNotes } from './notes.ts'
 import { htmlToRtf, wrapRtf } from './rtf.ts'
 

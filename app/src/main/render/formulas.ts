@@ -1,7 +1,7 @@
 // The formulas of printed references, set as windows set them.
 
 import { decodeHTML } from 'entities'
-import { rewriteFormulas } from '#core/tex/tex.ts'
+import { rewriteFormulas } from '#core/tex/maths.ts'
 
 async function load() {
   const [{ makeOutput, makeTex }, { liteAdaptor }, { RegisterHTMLHandler }, { mathjax }] = await Promise.all([

@@ -4,7 +4,8 @@
 import { Marked } from 'marked'
 import sanitizeHtml, { type IOptions } from 'sanitize-html'
 import { detexifyMarkdown, toDisplayMarkdown } from '#core/tex/display.ts'
-import { mathsIn, rewrite } from '#core/tex/tex.ts'
+import { mathsIn } from '#core/tex/maths.ts'
+import { rewrite } from '#core/tex/syntax.ts'
 import { escapeHtml } from './html.ts'
 
 // ---- Cite commands
@@ -21,8 +22,7 @@ export interface CiteCommand {
 }
 
 /** Notes have an end and keys no backslash, or thousands of open commands would each be read through all the others. */
-export const CITE_RE =
-  /\\(full)?(no)?cite(author)?([tp])?(\*)?(?:\[([^\]]{0,2000})\])?(?:\[([^\]]{0,2000})\])?\{([^}\\]*)\}/i
+const CITE_RE = /\\(full)?(no)?cite(author)?([tp])?(\*)?(?:\[([^\]]{0,2000})\])?(?:\[([^\]]{0,2000})\])?\{([^}\\]*)\}/i
 
 /** A link to another entry. */
 export const CITE_LINK_RE = /\[\[(?!\[)([^\]]{1,500})\]\]/g

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { DEFAULT_SETTINGS } from '#core/shared/settings.ts'
-import { addStyle } from '../render/csl.ts'
+import { addStyle } from '../render/cslProcessor.ts'
 import { DocumentStore } from '../store/documentStore.ts'
 import { withCitations } from './citation.ts'
 

@@ -2,7 +2,8 @@
 // nothing else would be answered.
 
 import { renderUncited } from '../render/citations.ts'
-import { addedStyle, type CslItem } from '../render/csl.ts'
+import type { CslItem } from '../render/csl.ts'
+import { addedStyle } from '../render/cslProcessor.ts'
 import { findMissing, missingCommands } from '../store/noteCitations.ts'
 import type { CitationTask, ScriptedTask, StyledTask } from './citationThread.ts'
 import { WorkerThread } from './worker.ts'

@@ -6,7 +6,8 @@ import {
   type CitationOptions,
   type Cited,
 } from '../render/citations.ts'
-import { addStyle, prepareStyle, references, tryStyle, type CslItem } from '../render/csl.ts'
+import { prepareStyle, references, tryStyle, type CslItem } from '../render/csl.ts'
+import { addStyle } from '../render/cslProcessor.ts'
 import { withFormulasSet } from '../render/formulas.ts'
 import { answerQuestions } from './worker.ts'
 

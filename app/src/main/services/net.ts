@@ -109,7 +109,7 @@ export const PACES = new Map<string, Pace>([
 ])
 
 /** Lets callers go one by one, in the order in which they came. */
-function paced({ gapMs }: Pick<Pace, 'gapMs'>): () => Promise<void> {
+function paced(gapMs: number): () => Promise<void> {
   let next = Promise.resolve()
   return () => {
     const turn = next
@@ -118,7 +118,7 @@ function paced({ gapMs }: Pick<Pace, 'gapMs'>): () => Promise<void> {
   }
 }
 
-const throttle = paced({ gapMs: 35 })
+const throttle = paced(35)
 
 interface Queue {
   slot: () => Promise<void>
@@ -132,7 +132,7 @@ const queues = new Map<string, Queue>()
 function queueFor(url: string): Queue | undefined {
   const host = URL.parse(url)?.host ?? ''
   const pace = PACES.get(host)
-  if (pace && !queues.has(host)) queues.set(host, { slot: paced(pace), places: pace.atOnce, waiting: [] })
+  if (pace && !queues.has(host)) queues.set(host, { slot: paced(pace.gapMs), places: pace.atOnce, waiting: [] })
   return queues.get(host)
 }
 

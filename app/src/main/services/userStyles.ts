@@ -7,7 +7,7 @@ import { XMLValidator } from 'fast-xml-parser'
 import { CITATION_STYLES, type CslStyleDescriptor } from '#core/shared/contract.ts'
 import { messageOf } from '#core/shared/messageOf.ts'
 import { replaceFile } from '../disk/replaceFile.ts'
-import { addStyle } from '../render/csl.ts'
+import { addStyle } from '../render/cslProcessor.ts'
 import { tryStyle } from './citation.ts'
 
 let folder = ''

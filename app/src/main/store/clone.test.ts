@@ -1,33 +1,9 @@
-import {
-  linkSync,
-  mkdirSync,
-  mkdtempSync,
-  readFileSync,
-  readdirSync,
-  rmSync,
-  symlinkSync,
-  writeFileSync,
-} from 'node:fs'
-import { tmpdir } from 'node:os'
+import { linkSync, readFileSync, readdirSync, symlinkSync } from 'node:fs'
 import { join } from 'node:path'
-import { afterEach, beforeEach, expect, test } from 'vitest'
-import { DEFAULT_SETTINGS } from '#core/shared/settings.ts'
-import { DocumentStore } from './documentStore.ts'
+import { expect, test } from 'vitest'
+import { file, folder, settings, store, useFolder } from './attachedFiles.fixture.ts'
 
-let folder: string
-let store: DocumentStore
-beforeEach(() => {
-  folder = mkdtempSync(join(tmpdir(), 'clone-'))
-  store = new DocumentStore()
-})
-afterEach(() => rmSync(folder, { recursive: true }))
-
-function file(name: string, content = name): string {
-  const path = join(folder, name)
-  mkdirSync(join(path, '..'), { recursive: true })
-  writeFileSync(path, content)
-  return path
-}
+useFolder()
 
 const linksOf = (documentId: string) =>
   store.itemsOf(documentId).map(({ id: itemId }) => store.getItemDetail({ documentId, itemId }).files.map(f => f.url))
@@ -65,7 +41,7 @@ test('a clone has unsaved changes and its own copy of each file; the original st
 })
 
 test('copies are named by the default format when the user has none', () => {
-  store = new DocumentStore(() => ({ ...DEFAULT_SETTINGS, autoFileFormat: '' }))
+  settings.autoFileFormat = ''
   const { documentId } = store.openText(
     '@misc{a, author = {Ann Alder}, title = {Trees}, file = {x.pdf}}',
     file('a.bib'),

@@ -1,13 +1,13 @@
 // An entry as the record that the citation processor formats.
 
-import { collapseWhitespace } from '#core/tex/whitespace.ts'
 import type { BibItem } from '#core/model/item.ts'
 import { languageCode } from '#core/model/language.ts'
 import { MONTH_KEYS } from '#core/model/values.ts'
 import type { PersonName } from '#core/names/person.ts'
 import { toDisplay } from '#core/tex/display.ts'
 import { formulasAsText } from '#core/tex/formulas.ts'
-import { rewriteAroundMaths } from '#core/tex/tex.ts'
+import { rewriteAroundMaths } from '#core/tex/maths.ts'
+import { collapseWhitespace } from '#core/tex/whitespace.ts'
 import { OTHERS, type CslItem, type CslName } from '../render/csl.ts'
 import { textOf } from './fields.ts'
 import { readAbstract } from './noteFields.ts'
@@ -16,11 +16,21 @@ import { perEntry } from './state.ts'
 const shown = (item: BibItem, field: string): string =>
   formulasAsText(collapseWhitespace(toDisplay(textOf(item, field))))
 
-/** What is emphasised in a title, such as the name of a species, and parts in braces that begin small: `{p53}`. */
-const KEPT =
-  /\$|\\(?:emph|textit|textsl) *\{((?:[^{}]|\{[^{}]*\}){1,500})\}|\{\\(?:em|it|sl|itshape)(?![a-z]) *((?:[^{}]|\{[^{}]*\}){1,500})\}|((?<![\\\p{L}\p{N}])\{\p{Ll}(?:[^{}]|\{[^{}]*\}){0,500}\}|<i>[^<]{1,500}<\/i>)/gu
+/** A character, or all that stands in a pair of braces. */
+const PIECE = String.raw`(?:[^{}]|\{[^{}]*\})`
 
-const WHOLE_IN_BRACES = /^\{((?:[^{}]|\{[^{}]*\})*)\}$/
+/** What is emphasised in a title, such as the name of a species, and what gets no capitals. */
+const KEPT = new RegExp(
+  [
+    String.raw`\$`, // a formula
+    String.raw`\\(?:emph|textit|textsl) *\{(${PIECE}{1,500})\}`, // \emph{E. coli}
+    String.raw`\{\\(?:em|it|sl|itshape)(?![a-z]) *(${PIECE}{1,500})\}`, // {\em E. coli}
+    String.raw`((?<![\\\p{L}\p{N}])\{\p{Ll}${PIECE}{0,500}\}|<i>[^<]{1,500}<\/i>)`, // {p53}
+  ].join('|'),
+  'gu',
+)
+
+const WHOLE_IN_BRACES = new RegExp(String.raw`^\{(${PIECE}*)\}$`)
 
 /** Many styles write titles with capitals. */
 const withoutCapitals = (text: string): string => `<span class="nocase">${text}</span>`

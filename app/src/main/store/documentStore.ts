@@ -43,20 +43,21 @@ import { DEFAULT_SETTINGS, type Settings } from '#core/shared/settings.ts'
 import type { CslItem } from '../render/csl.ts'
 import * as attachments from './attachments.ts'
 import { cloneDocument, type CloneResult } from './clone.ts'
-import * as edits from './edits.ts'
 import { cslItemOf } from './cslItem.ts'
+import { findDuplicates } from './duplicates.ts'
+import * as edits from './edits.ts'
 import { decodeBib } from './encodings.ts'
 import type { Doubt } from './encodings.ts'
 import { itemFiles } from './entryFiles.ts'
 import * as exports from './exports.ts'
 import { indexAhead } from './fieldIndex.ts'
 import * as filing from './filing.ts'
-import * as findMerge from './findMerge.ts'
+import { findReplace } from './findReplace.ts'
 import * as groups from './groups.ts'
 import * as imports from './imports.ts'
 import * as listing from './listing.ts'
 import { giveUpMovedFiles, noteClosedFile } from './movedFiles.ts'
-import { refuseDevice } from '../disk/isFolder.ts'
+import { refuseDevice } from '../disk/readWholeFile.ts'
 import { renderPanelPreview } from '../render/panels.ts'
 import { indexAttachments, pdfPathsOfItem } from './pdfIndexing.ts'
 import * as saving from './saving.ts'
@@ -405,11 +406,11 @@ export class DocumentStore implements StoreContext {
   }
 
   findReplace(request: FindReplaceRequest): FindReplaceResult {
-    return findMerge.findReplace(this.requireDoc(request.documentId), request)
+    return findReplace(this.requireDoc(request.documentId), request)
   }
 
   findDuplicates(documentId: string): { groups: DuplicateGroup[]; total: number } {
-    return findMerge.findDuplicates(this.requireDoc(documentId))
+    return findDuplicates(this.requireDoc(documentId))
   }
 
   // Groups

@@ -11,7 +11,7 @@ import type { FileRef } from '#core/shared/contract.ts'
 import { encodeTmrlFile, relativePathOf, TMRL_FILE_RE, tmrlFileKey } from '#core/bibtex/attachment.ts'
 import type { TmrlFilePlist } from '#core/bibtex/attachment.ts'
 import { detexify } from '#core/tex/display.ts'
-import { addressOf } from '#core/tex/tex.ts'
+import { addressOf } from '#core/tex/syntax.ts'
 import { bookmarkOf } from '../disk/bookmarks.ts'
 import { changeLinkedFiles, linkedFiles } from './linkedFiles.ts'
 
@@ -19,7 +19,7 @@ import { changeLinkedFiles, linkedFiles } from './linkedFiles.ts'
 export const URL_FIELDS_LOCAL: ReadonlySet<string> = new Set(['local-url', 'local-file', 'file'])
 export const URL_FIELDS_REMOTE: ReadonlySet<string> = new Set(['url', 'doi'])
 
-export const FILE_SCHEME_RE = /^file:\/\/(localhost)?/i
+const FILE_SCHEME_RE = /^file:\/\/(localhost)?/i
 
 /** Each file and link of the entry once, managed attachments first. */
 export function itemFiles(item: BibItem, library: BibLibrary, documentPath: string): FileRef[] {

@@ -50,13 +50,15 @@ ER  -
 
 test('what RIS has other names for comes back', () => {
   const text = `@phdthesis{a, title={A}, school={S}} @techreport{b, title={B}, institution={I}, publisher={P}}
-    @book{c, title={C}, series={Row}, edition={2}, publisher={P}} @incollection{d, title={D}, booktitle={C}, series={Row}}`
+    @book{c, title={C}, series={Row}, edition={2}, publisher={P}} @incollection{d, title={D}, booktitle={C}, series={Row}}
+    @constructor{e, title={E}, publisher={P}}`
   const { library } = createState(parse(text), 'doc-1')
   expect(parseRis(exportRis(library.items)).map(({ fields }) => Object.entries(fields).join(' '))).toEqual([
     'Title,A School,S',
     'Title,B Institution,I',
     'Title,C Series,Row Edition,2 Publisher,P',
     'Title,D Booktitle,C Series,Row',
+    'Title,E Publisher,P',
   ])
 })
 
@@ -120,6 +122,13 @@ test('BibTeX of entries has the preambles that define their commands', () => {
   expect(exportText(document, 'bibtex', [a!]).startsWith(preamble)).toBe(true)
   expect(exportText(document, 'bibtex-minimal', [a!]).startsWith(preamble)).toBe(true)
   expect(exportText(document, 'bibtex', [b!])).toBe('@misc{b}\n')
+})
+
+test('an empty booktitle goes along, for it keeps that of the book out', () => {
+  const text = '@incollection{c, booktitle = {}, title = {C}, crossref = {p}} @book{p, booktitle = {P}}'
+  const document = createState(parse(text), 'doc-1')
+  const [c] = ids(document)
+  expect(exportText(document, 'bibtex-minimal', [c!])).toContain('@incollection{c,\n\tbooktitle = {},\n')
 })
 
 test('a chapter names its book, and a whole book no other', () => {

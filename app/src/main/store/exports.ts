@@ -1,25 +1,21 @@
 // Entries as text for other programs: BibTeX, RIS, CSV, an HTML page, and whatever a user's template makes of them.
 
-import { TMRL_FILE_RE, tmrlFileKey } from '#core/bibtex/attachment.ts'
-import { preambleValue } from '#core/bibtex/syntax.ts'
-import { ENTRY_SEPARATOR, serializeEntry, serializeMacro } from '#core/bibtex/write.ts'
+import { TMRL_FILE_RE } from '#core/bibtex/attachment.ts'
 import { withoutResolver } from '#core/model/doi.ts'
-import { BibItem, BOOKTITLE_DUP_TYPES } from '#core/model/item.ts'
+import { BOOKTITLE_DUP_TYPES, type BibItem } from '#core/model/item.ts'
 import { splitList } from '#core/model/lists.ts'
-import { sharedTypeManager } from '#core/model/types.ts'
-import { macrosIn, type MacroDefinition } from '#core/model/values.ts'
 import type { ExportFormat } from '#core/shared/contract.ts'
 import { OTHERS, splitNameList } from '#core/names/person.ts'
 import { toDisplay } from '#core/tex/display.ts'
 import { formulasAsText } from '#core/tex/formulas.ts'
+import { asBibtex, exportBibtex, exportMinimalBibtex } from './bibtexExport.ts'
 import { articleNumberOf, isWholeBook } from './cslItem.ts'
-import { documentFolder, rebasedAttachments, rebasedLinks } from './entryFiles.ts'
 import { otherForm, shownText, textOf } from './fields.ts'
 import { risName } from './foreignNames.ts'
 import { publisherField } from './importReaders.ts'
 import { compileTemplate } from '../render/panels.ts'
 import { serializeDocument } from './saving.ts'
-import { fileTier, itemForCiteKey, type DocumentState } from './state.ts'
+import type { DocumentState } from './state.ts'
 
 /** Tables and other bibliography programs take ranges as they are stored: `12--34`. */
 const pagesOf = (item: BibItem): string => shownText(item, 'Pages').replaceAll('–', '--')
@@ -205,110 +201,12 @@ export function exportCsv(items: readonly BibItem[]): string {
 
 // ---- Of a document
 
-const LEFT_OUT_OF_MINIMAL = new Set(['date-added', 'date-modified', 'rating', 'read', 'local-url'])
-
-/** The entry with what a publisher needs: without the marks and files of its owner. */
-const minimalEntry = (item: BibItem): BibItem =>
-  copyOf(
-    item,
-    item.fieldNames().filter(name => !LEFT_OUT_OF_MINIMAL.has(name.toLowerCase()) && !TMRL_FILE_RE.test(name)),
-  )
-
-function copyOf(item: BibItem, names = item.fieldNames()): BibItem {
-  const fields = names.map(name => [name, item.rawValueOfField(name)!] as const)
-  const { id, type, citeKey, macroResolver } = item
-  const copy = new BibItem({ id, type, citeKey, fields, macroResolver }, sharedTypeManager)
-  // A new paper without a booktitle is given one.
-  if (!item.rawValueOfField('Booktitle')) copy.removeField('Booktitle')
-  return copy
-}
-
-/** In which BibLaTeX entries name others that they take fields from, or that are printed with them. */
-const NAMING_FIELDS = ['Xdata', 'Xref', 'Related', 'Entryset']
-
-/** With all entries that they need to be printed as in their library. */
-function withNeeded(state: DocumentState, items: readonly BibItem[]): BibItem[] {
-  const named = new Set(items)
-  const searched = new Set(items)
-  for (const item of searched) {
-    for (const key of NAMING_FIELDS.flatMap(field => splitList(item.stringValueOfField(field)))) {
-      const other = itemForCiteKey(state, key)
-      if (!other) continue
-      named.add(other)
-      searched.add(other)
-    }
-    const parent = item.crossrefParent()
-    if (parent) searched.add(parent)
-  }
-  return withParents([...named])
-}
-
-/** With all parents, each once and behind its children: BibTeX takes a chapter's book from what follows it. */
-function withParents(items: readonly BibItem[]): BibItem[] {
-  const parentsFirst = new Set<BibItem>()
-  for (const item of items.toReversed()) {
-    const line = new Set<BibItem>()
-    let next: BibItem | undefined = item
-    for (; next && !parentsFirst.has(next) && !line.has(next); next = next.crossrefParent()) line.add(next)
-    for (const member of [...line].reverse()) parentsFirst.add(member)
-  }
-  return [...parentsFirst].reverse()
-}
-
-/** The entry alone, with the macros that it uses. */
-export const entryText = (state: DocumentState, itemId: string): string => asBibtex(state, chosen(state, [itemId]))
-
-/**
- * The entries as a text that stands for itself: the macros that they use come first, and files have absolute paths.
- * Relative ones would lead to other files from elsewhere, or to none.
- */
-function asBibtex(state: DocumentState, items: readonly BibItem[]): string {
-  const from = documentFolder(state.path)
-  const chosenOnes = { ...state.library, items: [...items] }
-  const records = new Map(
-    rebasedAttachments(chosenOnes, from, undefined).map(({ item, field, record }) => [
-      tmrlFileKey(item.id, field),
-      record,
-    ]),
-  )
-  const links = Map.groupBy(rebasedLinks(chosenOnes, from, undefined), ({ item }) => item)
-  const entries = items.map(item => {
-    const changed = links.get(item)
-    const copy = changed ? copyOf(item) : item
-    for (const { field, value } of changed ?? []) copy.setField(field, value)
-    return serializeEntry(copy, records)
-  })
-  const macros = usedMacros(state, items).map(serializeMacro).join('\n')
-  return entries.length ? `${[...(macros ? [macros] : []), ...entries].join(ENTRY_SEPARATOR)}\n` : ''
-}
-
-const DEFINITION = /\\(?:(?:new|renew|provide)command|DeclareRobustCommand|def)\*?\s*\{?\s*\\([a-zA-Z]+)/g
-
-/** With the preambles that define its commands, such as `\noopsort`: LaTeX stops at one that it doesn't know. */
-function withPreambles({ library }: DocumentState, bibtex: string): string {
-  const commands = new Set(bibtex.match(/(?<=\\)[a-zA-Z]+/g))
-  const texts = library.preambles
-    .map(block => library.macroResolver.expand(preambleValue(block)))
-    .filter(text => Array.from(text.matchAll(DEFINITION), ([, name]) => name!).some(name => commands.has(name)))
-  return [...texts.map(text => `@preamble{{${text}}}`), bibtex].join(ENTRY_SEPARATOR)
-}
-
-/** Each after those that it uses itself. */
-function usedMacros(state: DocumentState, items: readonly BibItem[]): MacroDefinition[] {
-  const used = new Set(items.flatMap(item => item.fieldNames().flatMap(name => macrosIn(item.rawValueOfField(name)!))))
-  const users = fileTier(state).orderedLocalDefinitions().reverse()
-  return users
-    .filter(({ name, value }) => {
-      const isUsed = used.has(name.toLowerCase())
-      if (isUsed) for (const other of macrosIn(value)) used.add(other)
-      return isUsed
-    })
-    .reverse()
-}
-
 /** The entries of the ids, in their order, or all of them. */
 const chosen = ({ library, itemsById }: DocumentState, itemIds?: string[]): readonly BibItem[] =>
   itemIds ? itemIds.flatMap(id => itemsById.get(id) ?? []) : library.items
+
+/** The entry alone, with the macros that it uses. */
+export const entryText = (state: DocumentState, itemId: string): string => asBibtex(state, chosen(state, [itemId]))
 
 const titleOf = ({ path }: DocumentState): string => /([^/\\]*?)(\.bib)?$/i.exec(path)?.[1] || 'Bibliography'
 
@@ -316,9 +214,9 @@ export function exportText(state: DocumentState, format: ExportFormat, itemIds?:
   const items = chosen(state, itemIds)
   switch (format) {
     case 'bibtex':
-      return itemIds ? withPreambles(state, asBibtex(state, withNeeded(state, items))) : serializeDocument(state)
+      return itemIds ? exportBibtex(state, items) : serializeDocument(state)
     case 'bibtex-minimal':
-      return withPreambles(state, asBibtex(state, withNeeded(state, items).map(minimalEntry)))
+      return exportMinimalBibtex(state, items)
     case 'ris':
       return exportRis(items)
     case 'csv':

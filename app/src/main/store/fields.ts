@@ -10,7 +10,7 @@ import { splitList } from '#core/model/lists.ts'
 import { fieldKey } from '#core/model/types.ts'
 import { collapseWhitespace } from '#core/tex/whitespace.ts'
 import { toDisplay } from '#core/tex/display.ts'
-import { addressOf } from '#core/tex/tex.ts'
+import { addressOf } from '#core/tex/syntax.ts'
 import { setAttachment, URL_FIELDS_LOCAL, URL_FIELDS_REMOTE } from './entryFiles.ts'
 import {
   ABSTRACT_COMPRESSED_FIELD,
@@ -39,7 +39,7 @@ export function textOf(item: BibItem, field: string): string {
   return otherForm(field) ? decodeReadable(stored) : stored
 }
 
-/** The text of a field as people read it. The TeX of an address is only around it and in its signs: `~` and `--` belong to it. */
+/** The text of a field as people read it. An address may stand in TeX, but its `~` and `--` are its own. */
 export function fieldDisplayValue(field: string, text: string): string {
   const key = fieldKey(field)
   if (URL_FIELDS_LOCAL.has(key)) return text

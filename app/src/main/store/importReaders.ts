@@ -25,14 +25,14 @@ const normPages = (text: string): string => text.replace(/(\d)\s*[-–—]\s*(\d
 /** Addresses are not wrapped: what follows is another one, or something else. */
 const firstLine = (text: string): string => text.split('\n', 1)[0]!
 
-const PUBLISHER_FIELDS: Record<string, string> = {
-  phdthesis: 'School',
-  mastersthesis: 'School',
-  techreport: 'Institution',
-}
+const PUBLISHER_FIELDS = new Map([
+  ['phdthesis', 'School'],
+  ['mastersthesis', 'School'],
+  ['techreport', 'Institution'],
+])
 
 /** Where BibTeX looks for whom other programs call the publisher. */
-export const publisherField = (entryType: string): string => PUBLISHER_FIELDS[entryType] ?? 'Publisher'
+export const publisherField = (entryType: string): string => PUBLISHER_FIELDS.get(entryType) ?? 'Publisher'
 
 /** What a work appeared in. A whole book can only be one of a series. */
 const containerFields = (entryType: string, container: string, series: string): Record<string, string> =>

@@ -8,10 +8,11 @@ import { detexify } from '#core/tex/display.ts'
 import { CITE_LINK_RE } from '../render/notes.ts'
 import { ANNOTATION_FIELD, changeAnnotation, isCompressedField, readAnnotation } from './noteFields.ts'
 import { replaceAt } from './replaceShown.ts'
-import type { Change } from './replaceShown.ts'
 import type { DocumentState } from './state.ts'
 
-const KEY_FIELDS = new Set(['crossref', 'xref', 'xdata', 'entryset', 'related'])
+/** In which BibLaTeX entries name others that they take fields from, or that are printed with them. */
+export const BIBLATEX_KEY_FIELDS = ['xdata', 'xref', 'related', 'entryset']
+const KEY_FIELDS = new Set(['crossref', ...BIBLATEX_KEY_FIELDS])
 
 /** Whether the field holds nothing but cite keys. */
 export const isKeyField = (name: string): boolean =>
@@ -71,35 +72,6 @@ export function replaceKeys(item: BibItem, newKeyOf: (key: string) => string | u
     if (text !== before) item.setField(field, text)
   }
   changeAnnotation(item, note => replaceIn(ANNOTATION_FIELD, note))
-}
-
-/**
- * Those of the changes to a text of the field, which `make` makes, after which it still cites what it cited. Only who
- * looks for a citation itself, as `[[key]]`, gets another one in its place.
- */
-export function keepCitations(
-  state: DocumentState,
-  { field, text, changes }: { field: string; text: string; changes: Change[] },
-  find: string,
-  make: (changes: Change[]) => string,
-): Change[] {
-  const keysOf = (from: string) => keyPlaces(field, from).map(({ key }) => key)
-  const leads = (key: string) => state.upkeep.byName.get(key).length > 0
-  const before = keysOf(text)
-  const cited = before.filter(leads)
-  if (!cited.length || isKeyField(field)) return changes
-  const isSought = keyPlaces(ANNOTATION_FIELD, find).length > 0
-  const areHarmless = (some: Change[]) => {
-    const after = keysOf(make(some))
-    if (isSought) return after.every(key => leads(key) || before.includes(key))
-    return after.reduce((found, key) => found + Number(key === cited[found]), 0) === cited.length
-  }
-  const harmless = (some: Change[]): Change[] => {
-    if (areHarmless(some)) return some
-    const half = some.length >> 1
-    return half ? [...harmless(some.slice(0, half)), ...harmless(some.slice(half))] : []
-  }
-  return harmless(changes)
 }
 
 /** Who names whom, as it was when last asked. Entries are known by their ids. */

@@ -1,7 +1,7 @@
 /**
- * The files that filing moves. Until the library is saved, each stands in its old place as well as in the new one, so that
- * no link breaks, whatever becomes of the changes and of the program. Then it leaves the places that no library links, neither
- * as it is open nor as it was saved.
+ * The files that filing moves. Until the library is saved, each stands in its old place as well as in the new one, so
+ * that no link breaks, whatever becomes of the changes and of the program. Then it leaves the places that no library
+ * links, neither as it is open nor as it was saved.
  */
 import { existsSync, linkSync, mkdirSync, readFileSync, realpathSync, rmSync, statSync } from 'node:fs'
 import { dirname } from 'node:path'

@@ -3,7 +3,7 @@
 import LZString from 'lz-string'
 import type { BibItem } from '#core/model/item.ts'
 import { fieldKey } from '#core/model/types.ts'
-import { balanceBraces } from '#core/tex/tex.ts'
+import { balanceBraces } from '#core/tex/braces.ts'
 import { unpackedLength } from './unpackedLength.ts'
 
 export const ANNOTATION_FIELD = 'Annote'

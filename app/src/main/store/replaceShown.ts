@@ -5,7 +5,7 @@
 import { fieldKey } from '#core/model/types.ts'
 import { detexify, partsToDetexify, partsToDisplay, toDisplay } from '#core/tex/display.ts'
 import type { ReadPart } from '#core/tex/display.ts'
-import { followsCommand, literalArgument, unescapeTexReserved } from '#core/tex/tex.ts'
+import { followsCommand, literalArgument, unescapeTexReserved } from '#core/tex/syntax.ts'
 import { URL_FIELDS_LOCAL, URL_FIELDS_REMOTE } from './entryFiles.ts'
 import { ABSTRACT_FIELD, ANNOTATION_FIELD } from './noteFields.ts'
 

@@ -1,28 +1,17 @@
 // The controls of the entry form, one for each kind of field. They show what the main process answered and send a change
 // as one edit, so each is one undo step; a control that the user has not touched follows the stored value.
 
-import {
-  useEffect,
-  useEffectEvent,
-  useId,
-  useLayoutEffect,
-  useRef,
-  useState,
-  type FocusEvent,
-  type KeyboardEvent,
-  type MouseEvent,
-  type ReactNode,
-} from 'react'
+import { useId, useRef, useState, type FocusEvent, type KeyboardEvent, type ReactNode } from 'react'
 import { fieldKindOf } from '#core/model/fieldKind.ts'
 import { isFieldName, typedFieldName } from '#core/model/fieldName.ts'
-import { splitList } from '#core/model/lists.ts'
 import type { FieldKind, FieldView } from '#core/shared/contract.ts'
+import { leaveOnEnter, useCommitAtRest, useDraft } from '../parts/draft.ts'
 import { IconButton } from '../parts/IconButton.tsx'
 import { Icon } from '../parts/icons.tsx'
-import { isEnter } from '../parts/isEnter.ts'
 import { oneClick } from '../parts/oneClick.ts'
 import { useStore, useT } from '../state/store.ts'
 import { SuggestingBox } from './SuggestingBox.tsx'
+import { TokenInput } from './TokenInput.tsx'
 
 /** Fields whose values are rarely used twice. */
 const NO_AUTOCOMPLETE_FIELDS = new Set(
@@ -39,64 +28,6 @@ export function triStateUi(stored: string): '' | '0' | '2' {
   const value = stored.trim().toLowerCase()
   if (['2', 'yes', 'on'].includes(value)) return '2'
   return ['0', 'no', 'off'].includes(value) ? '0' : ''
-}
-
-/** The same keyword always has the same colour. */
-function keywordHue(keyword: string): number {
-  let hash = 0
-  for (let i = 0; i < keyword.length; i++) hash = (Math.imul(hash, 31) + keyword.charCodeAt(i)) >>> 0
-  return hash % 360
-}
-
-/**
- * What a control shows of a stored text while the user works on it. A change made elsewhere replaces it, unless the user
- * has typed since the last commit. While a commit is under way, the control is ahead of the stored text and keeps its own.
- */
-export function useDraft<T = string>(
-  stored: string,
-  save: (text: string) => Promise<void>,
-  read: (stored: string) => T = text => text as T,
-) {
-  const [draft, setDraft] = useState({ value: read(stored), seen: stored, sent: stored, typed: false, saving: 0 })
-  if (!draft.saving && draft.seen !== stored) {
-    // What comes back as it was sent is shown already, with the place where the user types.
-    const value = draft.typed || draft.sent === stored ? draft.value : read(stored)
-    setDraft({ ...draft, value, seen: stored, sent: stored })
-  }
-  return {
-    value: draft.value,
-    type: (value: T) => setDraft(before => ({ ...before, value, typed: true })),
-    /** Shows the value and sends its text, if that changes anything. */
-    commit: (value: T, text: string) => {
-      const changed = text !== (draft.saving ? draft.sent : stored)
-      const under = Number(changed)
-      setDraft(before => ({ ...before, value, typed: false, sent: text, saving: before.saving + under }))
-      if (changed) void save(text).then(() => setDraft(before => ({ ...before, saving: before.saving - 1 })))
-    },
-  }
-}
-
-const REST_MS = 5000
-
-/** Commits a text that rests while its box has the focus: a sudden end of the program would take all that is in it. */
-export function useCommitAtRest(text: string, commit: (value: string, text: string) => void): void {
-  const send = useEffectEvent(() => commit(text, text))
-  useEffect(() => {
-    if (!text.trim()) return // an emptied field would leave the window under the user's hands
-    const timer = setTimeout(send, REST_MS)
-    return () => clearTimeout(timer)
-  }, [text])
-}
-
-/**
- * Ends the editing, which commits it; not at the Enter that picks a Japanese or Chinese word. In a box that holds several
- * lines, Shift+Enter begins one.
- */
-export function leaveOnEnter(event: KeyboardEvent<HTMLInputElement | HTMLTextAreaElement>): void {
-  const { shiftKey, currentTarget } = event
-  if (!isEnter(event) || (shiftKey && currentTarget instanceof HTMLTextAreaElement)) return
-  event.preventDefault()
-  currentTarget.blur()
 }
 
 interface EditorProps {
@@ -155,7 +86,7 @@ const EDITORS: Partial<Record<FieldKind, (props: EditorProps) => ReactNode>> = {
     />
   ),
   triState: TriStateSelect,
-  keywords: KeywordTokens,
+  keywords: ({ field, save }) => <TokenInput stored={field.rawValue} save={save} />,
 }
 
 function FieldEditor(props: EditorProps) {
@@ -263,143 +194,6 @@ function RatingStars({ value, onChange }: { value: string; onChange: (value: str
   )
 }
 
-function KeywordTokens({ field: { rawValue }, save }: EditorProps) {
-  const t = useT()
-  return <TokenInput stored={rawValue} placeholder={t('detail.addKeyword')} save={save} />
-}
-
-/** Chips with a text input between them: the keywords before and after the place where one types. */
-interface Tokens {
-  before: string[]
-  draft: string
-  after: string[]
-}
-
-const listOf = ({ before, draft, after }: Tokens): string[] => [
-  ...before,
-  ...(draft.trim() ? [draft.trim()] : []),
-  ...after,
-]
-
-/** Splits what was typed into keywords, leaving out those that are there already. */
-export function settled({ before, draft, after }: Tokens): Tokens {
-  const taken = new Set([...before, ...after].map(token => token.toLowerCase()))
-  const added = splitList(draft).filter(token => {
-    const fresh = !taken.has(token.toLowerCase())
-    taken.add(token.toLowerCase())
-    return fresh
-  })
-  return { before: [...before, ...added], draft: '', after }
-}
-
-/** What a key does, with where the caret goes; nothing when the key belongs to the text. */
-export function tokenKey(
-  state: Tokens,
-  key: string,
-  caret: { atStart: boolean; atEnd: boolean },
-): { state: Tokens; caret?: 'start' | 'end' } | undefined {
-  const { before, draft, after } = state
-  const blank = !draft.trim()
-  if (key === ',' || key === 'Enter') return { state: settled(state) }
-  if (key === 'ArrowLeft' && caret.atStart && (before.length || !blank)) {
-    const parts = settled(state).before.slice(before.length)
-    return {
-      state: { before: before.slice(0, -1), draft: before.at(-1) ?? '', after: [...parts, ...after] },
-      caret: 'end',
-    }
-  }
-  if (key === 'ArrowRight' && caret.atEnd && (after.length || !blank)) {
-    const next = settled(state)
-    const [draft = '', ...rest] = after
-    return { state: { ...next, draft, after: rest }, caret: 'start' }
-  }
-  if (key === 'Backspace' && !draft && before.length) return { state: { ...state, before: before.slice(0, -1) } }
-  if (key === 'Delete' && !draft && after.length) return { state: { ...state, after: after.slice(1) } }
-  return undefined
-}
-
-const chipsOf = (stored: string): Tokens => ({ before: splitList(stored), draft: '', after: [] })
-
-function TokenInput({
-  stored,
-  placeholder,
-  save,
-}: {
-  stored: string
-  placeholder: string
-  /** Gets the keywords joined by commas. */
-  save: (text: string) => Promise<void>
-}) {
-  const t = useT()
-  const input = useRef<HTMLInputElement>(null)
-  const { value: state, type, commit } = useDraft(stored, save, chipsOf)
-  const caret = useRef<'start' | 'end'>(undefined)
-
-  useLayoutEffect(() => {
-    if (!caret.current) return
-    const at = caret.current === 'start' ? 0 : input.current!.value.length
-    input.current!.setSelectionRange(at, at)
-    caret.current = undefined
-  })
-
-  const textOf = (tokens: Tokens) => listOf(tokens).join(', ')
-  // Who only passes by leaves the text as the file has it, whatever parts its keywords.
-  const report = (next: Tokens) => commit(next, textOf(next) === textOf(chipsOf(stored)) ? stored : textOf(next))
-
-  const onKeyDown = (event: KeyboardEvent<HTMLInputElement>) => {
-    if (event.nativeEvent.isComposing) return
-    const { selectionStart, selectionEnd, value } = event.currentTarget
-    const collapsed = selectionStart === selectionEnd
-    const place = { atStart: collapsed && selectionStart === 0, atEnd: collapsed && selectionEnd === value.length }
-    const result = tokenKey(state, event.key, place)
-    if (!result) return
-    event.preventDefault()
-    event.stopPropagation()
-    caret.current = result.caret
-    report(result.state)
-  }
-
-  const onBackground = (event: MouseEvent) => {
-    if (event.target !== event.currentTarget) return
-    event.preventDefault()
-    if (state.after.length) report({ ...state, before: [...state.before, ...state.after], after: [] })
-    input.current!.focus()
-  }
-
-  const chips = (side: 'before' | 'after') =>
-    state[side].map((keyword, index) => (
-      <span key={`${side} ${index}`} className="tq-token" style={{ ['--kw-h' as string]: keywordHue(keyword) }}>
-        {keyword}
-        <button
-          className="tq-token__del"
-          tabIndex={-1} // as on a row's own; Backspace and Delete do the same
-          aria-label={t('detail.removeKeyword', { keyword })}
-          onMouseDown={event => event.preventDefault()}
-          onClick={oneClick(() => report({ ...state, [side]: state[side].filter((_, i) => i !== index) }))}
-        >
-          <Icon name="close" />
-        </button>
-      </span>
-    ))
-
-  return (
-    <div className="tq-input tq-tokens" onMouseDown={onBackground}>
-      {chips('before')}
-      <input
-        key="draft"
-        ref={input}
-        aria-label={placeholder}
-        placeholder={state.before.length + state.after.length ? undefined : placeholder}
-        value={state.draft}
-        onChange={event => type({ ...state, draft: event.target.value })}
-        onKeyDown={onKeyDown}
-        onBlur={() => report(settled(state))}
-      />
-      {chips('after')}
-    </div>
-  )
-}
-
 /** One goes on with the text: the Tab key selects it, and the next letter would replace it. */
 function goToEnd({ target }: FocusEvent): void {
   if (!target.matches('textarea, input:not([type=checkbox])')) return
@@ -487,7 +281,7 @@ export function NewFieldRow({
             }}
           />
         ) : kind === 'keywords' ? (
-          <TokenInput stored={value} placeholder={t('detail.addKeyword')} save={take} />
+          <TokenInput stored={value} save={take} />
         ) : kind === 'boolean' ? (
           <input type="checkbox" aria-label={name} onChange={event => void take(event.target.checked ? 'Yes' : '')} />
         ) : (

@@ -72,6 +72,7 @@ const ROW_HEIGHT = 28
 export function GroupsSidebar() {
   const t = useT()
   const store = useStoreApi()
+  const size = usePaneWidth('leftPaneWidth')
   const groups = useStore(state => state.groups)
   const selectedGroupId = useStore(state => state.selectedGroupId)
   const selectedFolderId = useStore(state => state.selectedFolderId)
@@ -258,7 +259,7 @@ export function GroupsSidebar() {
   ]
 
   return (
-    <nav className="tq-sidebar" aria-label={t('sidebar.groups')} style={usePaneWidth('leftPaneWidth')}>
+    <nav className="tq-sidebar" aria-label={t('sidebar.groups')} style={size}>
       <div className="tq-panebar" ref={newButtons}>
         <NewButton
           icon="plus"

@@ -3,7 +3,7 @@
 
 import { opensDialog, type DialogCommand, type MenuCommand } from '#core/shared/commands.ts'
 import { messageOf } from '#core/shared/messageOf.ts'
-import { plainAsTex } from '#core/tex/tex.ts'
+import { plainAsTex } from '#core/tex/texify.ts'
 import { withClipboard, type Tomarel } from '../../bridge/bridge.ts'
 import { formatCiteCommand } from './citeCommand.ts'
 import { changing } from '../state/changing.ts'

@@ -4,7 +4,7 @@ import { browserAdaptor } from '@mathjax/src/js/adaptors/browserAdaptor.js'
 import { RegisterHTMLHandler } from '@mathjax/src/js/handlers/html.js'
 import { mathjax } from '@mathjax/src/js/mathjax.js'
 import { makeOutput, makeTex } from '#core/shared/typesetting.ts'
-import { escapePrices } from '#core/tex/tex.ts'
+import { escapePrices } from '#core/tex/maths.ts'
 
 // Glyphs that few formulas need come in files of their own.
 const glyphs = import.meta.glob('/../../../node_modules/@mathjax/mathjax-newcm-font/mjs/svg/dynamic/*.js')

@@ -6,7 +6,7 @@ import type { OnlineResult } from '#core/shared/contract.ts'
 import { child, listed, type XmlNode } from '#core/shared/xml.ts'
 import { toDisplay } from '#core/tex/display.ts'
 import { formulasAsText } from '#core/tex/formulas.ts'
-import { escapePrices, rewriteAroundMaths } from '#core/tex/tex.ts'
+import { escapePrices, rewriteAroundMaths } from '#core/tex/maths.ts'
 import { collapseWhitespace } from '#core/tex/whitespace.ts'
 import { joinNames } from '../../store/foreignNames.ts'
 

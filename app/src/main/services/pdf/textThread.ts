@@ -1,6 +1,6 @@
 // Reads the text of PDFs.
 
-import { readWholeFile } from '../../disk/isFolder.ts'
+import { readWholeFile } from '../../disk/readWholeFile.ts'
 import { answerQuestions } from '../worker.ts'
 import { stringsOf, withPdf } from './pages.ts'
 

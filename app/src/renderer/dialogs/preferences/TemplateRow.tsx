@@ -2,7 +2,7 @@
 
 import { useState } from 'react'
 import type { PanelFork } from '#core/shared/settings.ts'
-import { useDraft } from '../../entry/fields.tsx'
+import { useDraft } from '../../parts/draft.ts'
 import { IconButton } from '../../parts/IconButton.tsx'
 import { oneClick } from '../../parts/oneClick.ts'
 import { CodeEditor } from '../../parts/lazyEditor.tsx'

@@ -1,7 +1,7 @@
 // What the sections are made of: a label with its control, and the hints below them.
 
 import { startTransition, useOptimistic, type InputHTMLAttributes } from 'react'
-import { useDraft } from '../../entry/fields.tsx'
+import { useDraft } from '../../parts/draft.ts'
 import { FormRow } from '../../parts/FormRow.tsx'
 import { isEnter } from '../../parts/isEnter.ts'
 import { Rich } from '../../parts/Rich.tsx'

@@ -1,36 +1,21 @@
-/** Find and replace, the search for duplicates, and merging several entries into one. */
-import { tmrlFileKey, TMRL_FILE_RE } from '#core/bibtex/attachment.ts'
-import { checkRoom } from '#core/bibtex/write.ts'
-import { comparedFields, equivalenceKey, itemsEquivalent } from '#core/model/equivalence.ts'
+// Finds text as people read it, and replaces it in what the file has. How a change reaches the stored text is told in
+// replaceShown.ts.
+
+import { TMRL_FILE_RE } from '#core/bibtex/attachment.ts'
 import type { BibItem } from '#core/model/item.ts'
-import { fieldKey, sharedTypeManager } from '#core/model/types.ts'
-import { authorsEquivalent } from '#core/names/person.ts'
-import type { PersonName } from '#core/names/person.ts'
-import type { DuplicateGroup, FindReplaceRequest, FindReplaceResult } from '#core/shared/contract.ts'
+import type { FindReplaceRequest, FindReplaceResult } from '#core/shared/contract.ts'
 import { asReopened, toDisplay } from '#core/tex/display.ts'
-import { meansAbout } from '#core/tex/tex.ts'
+import { meansAbout } from '#core/tex/syntax.ts'
 import { inTime } from '../render/inTime.ts'
-import { removeEntries } from './citeKeys.ts'
-import { keywordsOf, otherForm, shownText } from './fields.ts'
-import {
-  breaksLink,
-  isFileLink,
-  itemFilePaths,
-  itemFiles,
-  nextTmrlFileIndex,
-  recordOf,
-  setAttachment,
-} from './entryFiles.ts'
-import { isKeyField, keepCitations } from './keysInFields.ts'
+import { breaksLink, isFileLink } from './entryFiles.ts'
+import { otherForm } from './fields.ts'
+import { isKeyField, keyPlaces } from './keysInFields.ts'
 import { membersOf } from './listing.ts'
-import { decodeReadable, isCompressedField, storedLike } from './noteFields.ts'
+import { ANNOTATION_FIELD, decodeReadable, isCompressedField, storedLike } from './noteFields.ts'
 import { readShown, replaceAt, replaceShown } from './replaceShown.ts'
 import type { Change } from './replaceShown.ts'
-import { itemOf } from './state.ts'
 import type { DocumentState } from './state.ts'
 import { snapshot } from './undo.ts'
-
-// Find and replace
 
 type Search = Omit<FindReplaceRequest, 'documentId'>
 
@@ -144,10 +129,39 @@ const namesOthers = ({ field, text }: SearchedText): boolean => isFileLink(field
 
 /** The changes after which links to files and citations still lead somewhere. */
 function harmless(state: DocumentState, search: Search, searched: SearchedText, changes: Change[]): Change[] {
-  const { field, text, before } = searched
+  const { field, before } = searched
   // Who replaces in all fields corrects a name in texts.
   if (!search.field && isFileLink(field) && breaksLink(state.path, before, replaceAt(before, changes))) return []
-  return keepCitations(state, { field, text, changes }, search.find, some => replaceIn(search, field, text, some))
+  return keepingCitations(state, search, searched, changes)
+}
+
+/**
+ * Those of the changes after which the text still cites what it cited. Only who looks for a citation itself, as
+ * `[[key]]`, gets another one in its place.
+ */
+function keepingCitations(
+  { upkeep: { byName } }: DocumentState,
+  search: Search,
+  { field, text }: SearchedText,
+  changes: Change[],
+): Change[] {
+  const keysOf = (from: string) => keyPlaces(field, from).map(({ key }) => key)
+  const leads = (key: string) => byName.get(key).length > 0
+  const before = keysOf(text)
+  const cited = before.filter(leads)
+  if (!cited.length || isKeyField(field)) return changes
+  const isSought = keyPlaces(ANNOTATION_FIELD, search.find).length > 0
+  const areHarmless = (some: Change[]) => {
+    const after = keysOf(replaceIn(search, field, text, some))
+    if (isSought) return after.every(key => leads(key) || before.includes(key))
+    return after.reduce((found, key) => found + Number(key === cited[found]), 0) === cited.length
+  }
+  const harmlessOf = (some: Change[]): Change[] => {
+    if (areHarmless(some)) return some
+    const half = some.length >> 1
+    return half ? [...harmlessOf(some.slice(0, half)), ...harmlessOf(some.slice(half))] : []
+  }
+  return harmlessOf(changes)
 }
 
 const replaceIn = (search: Search, field: string, text: string, changes: Change[]): string =>
@@ -202,123 +216,4 @@ function patternOfText(typed: string): string {
 
 function isEncodedField(name: string): boolean {
   return TMRL_FILE_RE.test(name) || isCompressedField(name)
-}
-
-// Duplicates
-
-/** Groups of entries that share a cite key, then groups of entries that say the same. */
-export function findDuplicates({ library }: DocumentState): { groups: DuplicateGroup[]; total: number } {
-  const { items } = library
-  const byCiteKey = Map.groupBy(items, comparedCiteKey)
-  byCiteKey.delete('')
-  const sameCiteKey = [...byCiteKey.values()].filter(group => group.length > 1)
-  const involved = new Set(sameCiteKey.flat())
-
-  const alreadyListed = (group: BibItem[]) =>
-    group.every(item => involved.has(item)) && group.length === byCiteKey.get(comparedCiteKey(group[0]!))?.length
-  const sameContent = [...Map.groupBy(items, item => equivalenceKey(item, sharedTypeManager)).values()]
-    .flatMap(bucket => splitByContent(bucket as [BibItem, ...BibItem[]]))
-    .filter(group => group.length > 1 && !alreadyListed(group))
-  for (const item of sameContent.flat()) involved.add(item)
-
-  const groups = [
-    ...sameCiteKey.map(group => duplicateGroup('citeKey', group)),
-    ...sameContent.map(group => duplicateGroup('content', group)),
-  ]
-  return { groups, total: involved.size }
-}
-
-function comparedCiteKey({ citeKey }: BibItem): string {
-  return citeKey.trim().toLowerCase()
-}
-
-function splitByContent(items: [BibItem, ...BibItem[]]): BibItem[][] {
-  const [one, ...others] = items
-  if (!others.length) return []
-  const personFields = [...comparedFields(one, one, sharedTypeManager)].filter(field =>
-    sharedTypeManager.isPersonField(field),
-  )
-  const groups: { people: PersonName[]; members: [BibItem, ...BibItem[]] }[] = []
-  for (const item of items) {
-    const people = personFields.flatMap(field => item.peopleForField(field))
-    // Names are told apart at once, and there may be thousands of them beside one title.
-    const isSame = (person: PersonName, i: number) => !!people[i] && authorsEquivalent(person, people[i])
-    const group = groups.find(
-      known => known.people.every(isSame) && itemsEquivalent(known.members[0], item, sharedTypeManager),
-    )
-    if (group) group.members.push(item)
-    else groups.push({ people, members: [item] })
-  }
-  return groups.map(({ members }) => members)
-}
-
-function duplicateGroup(kind: DuplicateGroup['kind'], items: BibItem[]): DuplicateGroup {
-  const entries = items.map(item => {
-    return {
-      id: item.id,
-      citeKey: item.citeKey,
-      title: shownText(item, 'Title'),
-    }
-  })
-  return { kind, entries }
-}
-
-// Merging
-
-/**
- * Moves what the primary entry lacks from the others to it, and removes them: what names one of these now names the
- * primary entry. Answers that.
- */
-export function doMerge(state: DocumentState, primaryId: string, otherIds: readonly string[]): BibItem {
-  const primary = itemOf(state, primaryId)
-  const others = new Set(otherIds.flatMap(id => state.itemsById.get(id) ?? []))
-  others.delete(primary)
-  checkMergedRoom(state, primary, others)
-  for (const other of others) {
-    mergeFields(primary, other)
-    mergeAttachments(state, primary, other)
-  }
-  removeEntries(state, [...others], primary)
-  return primary
-}
-
-/** Throws when the entry could get more fields than can be saved. Files are all kept, of other fields one. */
-function checkMergedRoom({ library, path }: DocumentState, primary: BibItem, others: Iterable<BibItem>): void {
-  const moving = [...others].flatMap(item => item.fieldNames().filter(field => item.stringValueOfField(field).trim()))
-  const files = moving.filter(field => TMRL_FILE_RE.test(field))
-  const missing = new Set(
-    moving.map(fieldKey).filter(field => !TMRL_FILE_RE.test(field) && !primary.rawValueOfField(field)),
-  )
-  const links = [...others].flatMap(item =>
-    itemFiles(item, library, path).filter(({ kind, field }) => kind === 'file' && !field),
-  )
-  const added = missing.size + files.length + links.length
-  if (added) checkRoom(primary, added)
-}
-
-function mergeFields(primary: BibItem, other: BibItem): void {
-  const lacks = (field: string | undefined) => !field || !primary.stringValueOfField(field).trim()
-  // All before the first is set: a note may come in two forms. They are sorted because a title that comes before the
-  // booktitle and the Crossref would stand in for the booktitle.
-  const missing = other.fieldNames().filter(field => lacks(field) && lacks(otherForm(field)))
-  for (const field of missing.sort()) {
-    const text = other.stringValueOfField(field).trim()
-    // A paper merged into its own book leaves no Crossref: the book would be its own parent.
-    if (fieldKey(field) === 'crossref' && primary.canSetCrossref(text) === 'self') continue
-    if (text && !TMRL_FILE_RE.test(field)) primary.setField(field, text)
-  }
-  const keywords = keywordsOf(other)
-  if (keywords.length) primary.setField('Keywords', [...new Set([...keywordsOf(primary), ...keywords])].join(', '))
-}
-
-/** The files of fields that the primary entry has already become attachments. */
-function mergeAttachments({ library, path }: DocumentState, primary: BibItem, other: BibItem): void {
-  let number = nextTmrlFileIndex(primary)
-  for (const field of other.fieldNames()) {
-    const record = TMRL_FILE_RE.test(field) && library.tmrlFiles.get(tmrlFileKey(other.id, field))
-    if (record) setAttachment(library, primary, `Tmrl-File-${number++}`, record)
-  }
-  const own = new Set(itemFilePaths(primary, library, path))
-  for (const file of new Set(itemFilePaths(other, library, path)).difference(own))
-    setAttachment(library, primary, `Tmrl-File-${number++}`, recordOf(path, file))
 }
