@@ -100,6 +100,20 @@ describe('damaged text', () => {
     ])
   })
 
+  it('keeps what is no field as a comment', () => {
+    const { items, preambles } = parse('@string{a {x}}@misc{j}@misc{k, year = 1, note {See\n p. 3}, }')
+    expect(preambles).toEqual(['% a {x}'])
+    expect(items[1]).toMatchObject({ citeKey: 'k', comment: '% note {See\n% p. 3}\n' })
+  })
+
+  it.each(['{<array>}</array>}', '{<array><dict>\n@misc{a, b = {c}}\n}}'])(
+    'keeps broken groups as text: %s',
+    groups => {
+      const { items, preambles, groups: read } = parse(`@comment{Tomarel Static Groups${groups}\n@misc{k, year = 1}`)
+      expect([items.at(-1)?.citeKey, read, preambles.length]).toEqual(['k', [], 1])
+    },
+  )
+
   it('is read in time that grows with its length', () => {
     const started = performance.now()
     for (const text of ['@a{b, c = {d\n', '@a(b, c = "d {\n', '@comment{ {\n', '{\n@a{b, %}}\n', '@a{{b']) {
@@ -107,6 +121,7 @@ describe('damaged text', () => {
     }
     const chain = Array.from({ length: 12_500 }, (_, i) => `@string{m${i + 1} = m${i} # "x"}`).join('\n')
     parse(`${chain}\n${chain}`)
+    isBibText('\r'.repeat(500_000))
     // A second or so. What is quadratic here takes minutes.
     expect(performance.now() - started).toBeLessThan(20_000)
   })

@@ -127,7 +127,7 @@ function textOf({ before, comments }: Block, header: BibHeader): string {
 /** Whether the text can be a library: there is a block in it, or nothing but "%" lines. */
 export function isBibText(text: string): boolean {
   const [first] = scanBlocks(text)
-  return !!first?.type || !/^[^\S\n]*[^%\s]/m.test(text)
+  return !!first?.type || !/^[^\S\n\r\u2028\u2029]*[^%\s]/m.test(text)
 }
 
 /**
@@ -214,7 +214,8 @@ function handleComment({ groups, preambles }: BibLibrary, { body }: Block): void
   const kind = groupKindForCommentText(body.trimStart())
   const start = body.indexOf('{')
   const end = body.lastIndexOf('}')
-  if (kind && start !== -1 && start < end) groups.push(parseGroup(kind, body.slice(start + 1, end)))
+  const isWhole = start !== -1 && start < end && !/\S/.test(body.slice(end + 1))
+  if (kind && isWhole) groups.push(parseGroup(kind, body.slice(start + 1, end)))
   // Groups that break off stay as text. With a pair of braces they would be taken for groups again, and refused.
   else preambles.push(`@comment{${kind ? body.replace(/[{}]/g, '') : balanceBraces(body)}}`)
 }

@@ -18,7 +18,7 @@ export interface Block {
   body: string
   /** The body cut at its commas; none for comments and preambles. */
   segments: Segment[]
-  /** From each "%" outside of values to the end of its line. */
+  /** From each "%" outside of values to the end of its line, and what stands in the place of a field but is none. */
   comments: string[]
 }
 
@@ -86,19 +86,29 @@ export function* scanBlocks(text: string, isWhole = false): Generator<Block> {
     let body = readBody(upToEntry, start, closer)
     const { closed, brokenOff } = body
     const isValue = brokenOff !== undefined && type !== 'string'
-    const goesOn = isText || (isValue && (isWrittenHere(body) || !holdsFields(upToEntry, brokenOff)))
+    // None stands in those that the program writes, such as groups: broken off, they would take the next entries along.
+    const mayHoldEntry = isText && !text.startsWith('Tomarel', start)
+    const goesOn = mayHoldEntry || (isValue && (isWrittenHere(body) || !holdsFields(upToEntry, brokenOff)))
     if (!closed && patience > 0 && goesOn) {
       const longer = readBody(text, start, closer)
       if (longer.closed && longer.brokenOff === undefined) body = longer
       else patience -= longer.end - start
     }
-    const { segments, comments, end } = body
+    const { segments, end } = body
+    const stray = segments.filter(({ equals }, place) => equals === -1 && (place || type === 'string'))
+    const comments = [...body.comments, ...stray.flatMap(asComment)]
     yield { before: text.slice(scanned, match.index), type, body: text.slice(start, end), segments, comments }
     scanned = text.charCodeAt(end) === AT ? end : end + 1
     blockStart.lastIndex = lineStart = lineKnownTo = scanned
   }
   const before = text.slice(scanned)
   if (/\S/.test(before)) yield { before, type: '', body: '', segments: [], comments: [] }
+}
+
+/** What is no field, as `note {See p. 3}` without its "=", stays in the file. */
+function asComment({ text, start, end }: Segment): string[] {
+  const stray = text.slice(start, end).trim()
+  return stray ? [`% ${stray.replace(/\n\s*/g, '\n% ')}`] : []
 }
 
 /** `line` is what stands before the "@" on its line. */

@@ -5,8 +5,8 @@
 import { isEscaped } from './syntax.ts'
 import { BACKSLASH } from './texify.ts'
 
-/** A sign with the backslashes before it, and the braces around them. */
-const SIGN = /(\{*)(\\*)([%#])(\}*)/g
+/** A sign with the backslashes before it, and the braces around them. Within a long row of these no other begins. */
+const SIGN = /(?<!\{|\\(?!\{))(\{*)(\\*)([%#])(\}*)/g
 
 const LAST_BACKSLASH = /\\(?=\s*$)/
 const ITS_COMMAND = /\{\\textbackslash\}(?=\s*$)/

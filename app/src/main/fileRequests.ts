@@ -1,9 +1,10 @@
 // Files that users attach, open and import, some of them chosen in a dialog.
 
+import { basename } from 'node:path'
 import type { Bytes } from '#core/shared/contract.ts'
 import { addressOf } from '#core/tex/syntax.ts'
 import { messageOf } from '#core/shared/messageOf.ts'
-import type { DesktopWindow } from '../desktop/desktop.ts'
+import type { Desktop, DesktopWindow } from '../desktop/desktop.ts'
 import { afterChange } from './changes.ts'
 import { readWholeFile } from './disk/readWholeFile.ts'
 import { orError, type Answer, type Handlers, type Request } from './handlers.ts'
@@ -11,7 +12,7 @@ import { downloadPdf, isRememberedUrl, looksLikePdf } from './services/net.ts'
 import { locateOaPdfs, saveAndAttachPdf } from './services/pdf/openAccessPdfs.ts'
 import { importFilesSmart } from './services/pdf/pdfImport.ts'
 import { ocrScannedPdfs } from './services/pdf/recognition.ts'
-import { type Shell } from './shell.ts'
+import { ask, legible, type Shell } from './shell.ts'
 import { documentFolder, linkedPath } from './store/entryFiles.ts'
 import { t } from './texts.ts'
 
@@ -101,12 +102,34 @@ export function fileRequests(shell: Shell) {
 
 const DOI_RESOLVER = 'https://doi.org/'
 
+/** The files that each system runs when they are opened. Windows passes over dots and blanks at the end. */
+const PROGRAMS: Record<Desktop['platform'], RegExp> = {
+  darwin: /\.(?:app|command|jar|terminal)$/i,
+  linux: /\.(?:appimage|desktop|jar)$/i,
+  win32: /\.(?:bat|cmd|com|cpl|exe|hta|jar|jse?|lnk|msi|pif|ps1|pyw?|reg|scr|url|vb[es]|ws[fh])[. ]*$/i,
+}
+
+/** A library may come from anybody, and so may the files that it names. */
+async function mayOpen(shell: Shell, path: string, parent: DesktopWindow): Promise<boolean> {
+  if (!PROGRAMS[shell.desktop.platform].test(path)) return true
+  const answer = await ask(shell, {
+    parent,
+    message: t('dialog.programConfirm', { name: legible(basename(path)) }),
+    detail: t('dialog.programDetail'),
+    buttons: [t('dialog.programStart'), t('common.cancel')],
+    default: 1,
+    cancel: 1,
+  })
+  return answer === 0
+}
+
 /** Opens a link in the browser or mail program, or a file with its program. */
 async function openExternalTarget(
-  { desktop, store, windows }: Shell,
+  shell: Shell,
   { target, kind }: Request<'openExternal'>,
   from: DesktopWindow,
 ): Promise<Answer<'openExternal'>> {
+  const { desktop, store, windows } = shell
   try {
     const text = target.trim()
     if (kind === 'url') {
@@ -120,7 +143,8 @@ async function openExternalTarget(
     }
     // An entry may name a file by its place beside the library.
     const library = store.documentPath(windows.docIdForPage(from) ?? '')
-    const error = await desktop.openPath(linkedPath(documentFolder(library), text))
+    const path = linkedPath(documentFolder(library), text)
+    const error = (await mayOpen(shell, path, from)) && (await desktop.openPath(path))
     return error ? { ok: false, error } : { ok: true }
   } catch (failure) {
     return { ok: false, error: messageOf(failure) }

@@ -412,6 +412,15 @@ test.each([
   expect(desktop.opened).toEqual(opened ? [opened.startsWith('papers') ? at(opened) : opened] : [])
 })
 
+test('an attached program starts after a question only', async () => {
+  const { window } = await run(library('refs.bib'))
+  desktop.answers.push('Cancel', 'Start')
+  for (const target of ['paper.pdf.Desktop', 'file:///x/paper.jar'])
+    expect(await ask(window, 'openExternal', { kind: 'file', target })).toEqual({ ok: true })
+  expect(desktop.boxes[0]).toMatchObject({ message: 'Start “paper.pdf.Desktop”?', default: 1 })
+  expect(desktop.opened).toEqual(['/x/paper.jar'])
+})
+
 test('changed settings are answered whole and act at once', async () => {
   const { window } = await run()
   const update = (patch: Partial<Settings>) => ask<Settings>(window, 'updateSettings', { patch })

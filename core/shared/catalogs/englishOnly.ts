@@ -75,6 +75,10 @@ export const englishOnly = {
   'dialog.urlOpenConfirm': 'Open the bibliography “{name}”?',
   'dialog.urlImportConfirm': 'Add entries to “{name}” from an external link?',
   'dialog.urlNewConfirm': 'Create a new entry in “{name}” from an external link?',
+  'dialog.programConfirm': 'Start “{name}”?',
+  'dialog.programDetail':
+    'This attached file is a program. It could change or send away your files, so only start it if you know where it comes from.',
+  'dialog.programStart': 'Start',
   'dialog.couldNotClone': 'Could not clone the bibliography',
   'dialog.cloneTitle': 'Clone Bibliography',
   'dialog.cloneDone': 'Cloned {count} {entryNoun} to “{name}”',

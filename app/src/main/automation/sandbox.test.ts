@@ -74,8 +74,10 @@ test('who gets out all the same can start nothing there', async () => {
     const { spawnSync } = outside.getBuiltinModule('child_process')
     const { Worker } = outside.getBuiltinModule('worker_threads')
     const attempts = [() => spawnSync('id'), () => new Worker('', { eval: true }), () => outside.execve('/bin/id', [])]
-    for (const attempt of attempts) try { attempt(); console.log('done') } catch (error) { console.log(error.code) }`)
-  expect(output).toEqual(Array(3).fill('ERR_ACCESS_DENIED'))
+    const signals = [() => outside.kill(outside.ppid, 0), () => outside._kill(outside.ppid, 0), () => outside._debugProcess(0)]
+    for (const attempt of [...attempts, ...signals])
+      try { attempt(); console.log('done') } catch (error) { console.log(error.code ?? error.name) }`)
+  expect(output).toEqual([...Array(3).fill('ERR_ACCESS_DENIED'), ...Array(3).fill('TypeError')])
 })
 
 test.each([

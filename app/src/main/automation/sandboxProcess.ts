@@ -14,6 +14,8 @@ export type Question = { code: string; filename: string } | { hook: number; docu
 flushCompileCache() // A process that is killed writes none at its end.
 new Worker(new URL('sandboxGuard.ts', import.meta.url))
 process.permission.drop('worker') // in a thread of its own a script would outlast its time
+// Signals need no permission. They could end the program, or open it to any debugger.
+Object.assign(process, { kill: undefined, _kill: undefined, _debugProcess: undefined })
 process.on('SIGINT', () => {}) // A terminal sends Ctrl+C to all processes: the program decides what follows.
 
 // ---- The line to the program

@@ -91,7 +91,7 @@ test('lists within lists take no longer than others, and a paragraph without end
   expect(renderNotes(`${'word '.repeat(2_000_000)}<end>`, known)).toMatch(/^<p>word word .*&lt;end&gt;<.p>\n$/)
 })
 
-test.each(['[', '\\[', '\\\\[[', '\\cite[a]{'])(
+test.each(['[', '\\[', '\\\\[[', '\\cite[a]{', '*1/', '<i>x</b>'])(
   'the time for a text of “%s” alone grows with its length',
   { timeout: 10_000 },
   start => {

@@ -7,6 +7,7 @@ import { detexifyMarkdown, toDisplayMarkdown } from '#core/tex/display.ts'
 import { mathsIn } from '#core/tex/maths.ts'
 import { rewrite } from '#core/tex/syntax.ts'
 import { escapeHtml } from './html.ts'
+import { inTime } from './inTime.ts'
 
 // ---- Cite commands
 
@@ -81,12 +82,18 @@ const TOO_DEEP_RE = /^([ \t]*)(?=(?:(?:>|(?:[-+*]|\d{1,9}[.)])[ \t])[ \t]*){50})
 /** Each level of a list costs the converter once more all that stands in it. */
 const TOO_FAR_IN_RE = /^([ \t]{100})[ \t]+/gm
 
-function toHtml(source: string): string {
+/** A shorter text is done in time whatever it holds, and the watch takes a millisecond. */
+const WATCHED_FROM = 10_000
+
+function toHtml(source: string, options: IOptions): string {
+  const within = source.replace(TOO_FAR_IN_RE, '$1').replace(TOO_DEEP_RE, '$1\\')
+  const convert = () => sanitizeHtml(markdown.parse(within, { async: false }), options)
   try {
-    const within = source.replace(TOO_FAR_IN_RE, '$1').replace(TOO_DEEP_RE, '$1\\')
-    return markdown.parse(within, { async: false })
+    if (source.length < WATCHED_FROM) return convert()
+    return inTime(convert, Math.round(1000 + source.length / 500), 'The text takes too long.')
   } catch {
-    // A paragraph of many millions of letters is too much for the converter. As text it can be read and mended.
+    // A paragraph of many millions of letters is too much for the converter, and thousands of asterisks or tags that close
+    // nothing would keep it for hours. As text it can be read and mended.
     return `<p>${escapeHtml(source).replace(/\n{2,}/g, '</p>\n<p>')}</p>\n`
   }
 }
@@ -159,7 +166,7 @@ function render(text: string, options: IOptions, isCiteKey?: (key: string) => bo
   /** A citation may have a formula in its notes. */
   const asTyped = (command: string) =>
     command.replace(PLACEHOLDER_RE, (_, name: string, index: string) => keptAs(name, index)?.source ?? '')
-  const html = sanitizeHtml(toHtml(source), options)
+  const html = toHtml(source, options)
   // Inside a tag stands an attribute, which takes what was typed; elsewhere stands what was made of it.
   return html.replace(/<[^>]*>|[^<]+/g, part =>
     part.replace(PLACEHOLDER_RE, (_, name: string, index: string) => {

@@ -27,3 +27,8 @@ test.each([
   expect(risName(stored)).toBe(name)
   expect(risName(joinNames([name]))).toBe(name)
 })
+
+test('no name holds others up, however long', { timeout: 5000 }, () => {
+  expect(joinNames([`Ada${' '.repeat(200_000)}Roe`])).toBe('Ada Roe')
+  expect(risName(`{${'Ada '.repeat(50_000)}`)).toMatch(/^Ada Ada /)
+})

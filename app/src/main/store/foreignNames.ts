@@ -25,7 +25,9 @@ function storedName(name: string): string {
 export const joinNames = (names: string[]): string =>
   names
     .flatMap(name => {
-      const parts = splitNameList(name.replace(/(^|,?\s+)et al\.?,?$/i, (_, more) => (more ? ' and ' : '') + OTHERS))
+      const parts = splitNameList(
+        name.replace(/(^|,?(?<!\s)\s+)et al\.?,?$/i, (_, more) => (more ? ' and ' : '') + OTHERS),
+      )
       const people = parts.filter(part => part !== OTHERS)
       // Some programs write `Doe, A. and Roe, B.` where one name belongs; an organization may hold an "and" itself.
       const isList = people.length < 2 || people.every(person => person.includes(','))
@@ -38,6 +40,6 @@ export function risName(stored: string): string {
   const { first, von, last, jr } = makeAuthor(stored)
   if (jr) return toDisplay(`${von} ${last}, ${first}, ${jr}`).trim()
   const name = toDisplay(stored)
-  const isOrganization = last === stored && /^\{.*\s.*\}$/.test(stored)
+  const isOrganization = last === stored && /^\{.*\}$/.test(stored) && /\s/.test(stored)
   return isOrganization ? name.replace(/,|$/, found => `${found},`) : name
 }

@@ -110,3 +110,8 @@ test('what stands where BibTeX looks for it depends on the type', () => {
   expect(parseRis('TY  - BOOK\nTI  - Own\nBT  - Book')[0]!.fields).toEqual({ Title: 'Own' })
   expect(parseEndnote('%0 Thesis\n%I Who')[0]!.fields).toEqual({ School: 'Who' })
 })
+
+test('blanks without end do not hold a record up', { timeout: 5000 }, () => {
+  const [record] = parseRis(`TY  - BOOK\nTI  - A${' '.repeat(200_000)}B`)
+  expect(record!.fields.Title).toHaveLength(200_002)
+})

@@ -54,10 +54,12 @@ const withoutTags = (title: string): string =>
     TEX_OF_TAG[tag.toLowerCase()]!.join(text),
   )
 
+const unwrapped = (text: string): string => text.replace(/(?<!\s)\s*\n\s*/g, ' ')
+
 /** With those fields that have a text, in one line each. Abstracts keep theirs. */
 function recordOf(entryType: string, fields: Record<string, string>): ImportRecord {
   const given = Object.entries({ ...fields, Title: withoutTags(fields.Title ?? '') }).filter(([, text]) => text)
-  const inOneLine = given.map(([name, text]) => [name, name === 'Abstract' ? text : text.replace(/\s*\n\s*/g, ' ')])
+  const inOneLine = given.map(([name, text]) => [name, name === 'Abstract' ? text : unwrapped(text)])
   return { entryType, fields: Object.fromEntries(inOneLine) as Record<string, string> }
 }
 
