@@ -210,6 +210,12 @@ test.each([
   expect(parse(text).items[0]!.stringValueOfField('Abstract')).toBe(note)
 })
 
+it('leaves the tie between a macro and a number as it is', () => {
+  expect(rewritten('@misc{k, month = jan # "~1", title = {~5 km}}')).toContain(
+    'month = jan # {~1},\n\ttitle = {{\\textasciitilde}5 km}',
+  )
+})
+
 it('refuses more fields than BibTeX can read, unless it is told not to', () => {
   const entry = (fields: number) =>
     `@misc{big, ${Array.from({ length: fields }, (_, i) => `f${i} = 1`).join()}, e = {}}`

@@ -220,8 +220,13 @@ function renderAttachment(record: TmrlFilePlist): string | undefined {
 
 /** The value as BibTeX source whose braces pair up. Macros and bare numbers stay as they are. */
 function renderBalanced(value: FieldValue, toTeX?: (text: string) => string): string {
-  // Braces first: `\url{` without an end is no address, and the next writing would find out.
-  const rendered = changeTexts(value, text => (toTeX ? toTeX(balanceBraces(text, true)) : balanceBraces(text)))
+  const rendered = changeTexts(value, (text, place) => {
+    if (!toTeX) return balanceBraces(text)
+    // It ties the text to what stands before it, as in `jan # {~1}`.
+    const tie = place > 0 && text.startsWith('~') ? '~' : ''
+    // Braces first: `\url{` without an end is no address, and the next writing would find out.
+    return tie + toTeX(balanceBraces(text.slice(tie.length), true))
+  })
   return isComplex(rendered) ? complexValueToBibTeX(rendered) : `{${rendered}}`
 }
 

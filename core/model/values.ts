@@ -32,10 +32,11 @@ export function normalizeValue(value: FieldValue): FieldValue {
   return node && node.type !== 'macro' ? node.value : value
 }
 
-/** The value with other texts between its macros and numbers. */
-export function changeTexts(value: FieldValue, change: (text: string) => string): FieldValue {
-  if (!isComplex(value)) return change(value)
-  return normalizeValue(value.map(node => (node.type === 'string' ? stringNode(change(node.value)) : node)))
+/** The value with other texts between its macros and numbers. `place` is 0 for one that begins the value. */
+export function changeTexts(value: FieldValue, change: (text: string, place: number) => string): FieldValue {
+  if (!isComplex(value)) return change(value, 0)
+  const changed = value.map((node, place) => (node.type === 'string' ? stringNode(change(node.value, place)) : node))
+  return normalizeValue(changed)
 }
 
 /** Compares what is written, not what it expands to. */

@@ -112,6 +112,17 @@ test('groups keep their folder when renamed and leave it when deleted, but for a
   expect(state.library.preambles).toEqual([])
 })
 
+test('what leaves the groups as they are leaves nothing to save', () => {
+  const state = open()
+  run(state, createFolder('F'), createStatic('G', 'a1'))
+  state.dirty = false
+  const members: GroupCommand = { kind: 'setMembers', groupId: 'g#0#0', citeKeys: ['a1'], add: true }
+  run(state, { kind: 'moveFolder', folderId: 'fld-1' }, place('g#0#0'), members)
+  expect(state.dirty).toBe(false)
+  run(state, place('g#0#0', 'fld-1'))
+  expect(state.dirty).toBe(true)
+})
+
 test('folders never come to lie in themselves', () => {
   const state = open()
   run(state, createFolder('A'), createFolder('B', 'fld-1'), createFolder('C', 'fld-2'), createStatic('G'))

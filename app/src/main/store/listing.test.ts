@@ -57,6 +57,15 @@ test('the order after many edits is that of a library opened with them', () => {
   }
 })
 
+test('a row follows its parent when another entry with the same cite key becomes the first', () => {
+  const state = open(`@misc{kid, crossref = {twin}} @misc{top} @misc{twin, year = 2001}
+    @misc{twin, year = 2002, crossref = {mover}} @misc{mover}`)
+  const yearOfKid = () => listPublications(state, { documentId: 'doc-1', offset: 0, limit: 1 }).rows[0]!.year
+  expect(yearOfKid()).toBe('2001')
+  state.library.items[4]!.setField('Crossref', 'top')
+  expect(yearOfKid()).toBe('2002')
+})
+
 test('a window of the rows, and the rows of a group', () => {
   const state = open('@misc{a, author = {Ann Zed}} @misc{b, keywords = {red}} @misc{c, author = {Zed, Ann}}')
   const { groupId } = groupEdit(state, { kind: 'createStatic', name: 'G', citeKeys: ['c', 'b'] })

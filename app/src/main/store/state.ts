@@ -232,6 +232,8 @@ export function moveBeforeParent(state: DocumentState, item: BibItem, moved = ne
   if (from < to) return
   state.library.items = items.toSpliced(from, 1).toSpliced(to, 0, item)
   state.upkeep.reordered = true
+  // Of entries that share a cite key, another may be the first now, and the parent.
+  dropChildren(state, item.citeKey)
   moved.add(item)
   for (const child of itemsWithCrossref(state, item.citeKey)) moveBeforeParent(state, child, moved)
 }
