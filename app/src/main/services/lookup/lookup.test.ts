@@ -1,4 +1,4 @@
-import { afterEach, expect, test, vi } from 'vitest'
+import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest'
 import { PACES } from '../net.ts'
 import { parseArxiv } from './arxiv.ts'
 import { parseCrossref } from './crossref.ts'
@@ -154,7 +154,9 @@ test.each([
   expect(found!.fields.Title).toBe(stored)
 })
 
-PACES.clear()
+const paces = new Map(PACES)
+beforeAll(() => PACES.clear())
+afterAll(() => paces.forEach((pace, host) => PACES.set(host, pace))) // other files share the module
 afterEach(() => vi.unstubAllGlobals())
 
 test('a query that comes to nothing is not sent, and a web page is no answer', async () => {

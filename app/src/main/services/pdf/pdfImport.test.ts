@@ -1,5 +1,5 @@
 import { basename } from 'node:path'
-import { afterEach, expect, test, vi } from 'vitest'
+import { afterEach, expect, onTestFinished, test, vi } from 'vitest'
 import type { OnlineResult } from '#core/shared/contract.ts'
 import type { Shell } from '../../shell.ts'
 import { file, open, pathsOf, store, useFolder } from '../../store/attachedFiles.fixture.ts'
@@ -107,6 +107,7 @@ test('all preprints of one drop are recognised, though arXiv refuses whoever ask
   // A tenth of the time that arXiv wants, and of the time that it is given.
   const pace = PACES.get('export.arxiv.org')!
   PACES.set('export.arxiv.org', { ...pace, gapMs: pace.gapMs / 10 })
+  onTestFinished(() => void PACES.set('export.arxiv.org', pace))
   let before = -Infinity
   vi.stubGlobal('fetch', async (url: string) => {
     const now = performance.now()
