@@ -63,7 +63,7 @@ import { indexAttachments, pdfPathsOfItem } from './pdfIndexing.ts'
 import * as saving from './saving.ts'
 import { createState, itemForCiteKey, itemOf, nextDocumentId, noticeFieldTypes } from './state.ts'
 import type { DocumentState, PdfIndex, StoreContext } from './state.ts'
-import { libraryText, sameText, writeAhead } from './text.ts'
+import { watchText, writeAhead } from './text.ts'
 import * as undo from './undo.ts'
 import * as unsavedCopy from './unsavedCopy.ts'
 import * as views from './views.ts'
@@ -295,9 +295,7 @@ export class DocumentStore implements StoreContext {
 
   /** Answers a function that tells whether the document's text has become another since. */
   watchText(documentId: string): () => boolean {
-    const state = this.requireDoc(documentId)
-    const before = libraryText(state)
-    return () => !sameText(before, libraryText(state))
+    return watchText(this.requireDoc(documentId))
   }
 
   undoState(documentId: string): UndoState {

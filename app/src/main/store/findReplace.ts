@@ -37,8 +37,8 @@ export function findReplace(state: DocumentState, search: Search): FindReplaceRe
     const texts = searchedTexts(state, search)
     // Only the pattern may take too long, and not the reading of the texts.
     const read = regex ? [...texts] : texts
-    const find = () => findIn(state, read, pattern, search)
-    found = regex ? inTime(find, limitFor(state), TOO_LONG) : find()
+    const findAll = () => findIn(state, read, pattern, search)
+    found = regex ? inTime(findAll, limitFor(state), TOO_LONG) : findAll()
   } catch (failure) {
     return { ...nothing, error: (failure as Error).message }
   }

@@ -37,7 +37,7 @@ import {
 } from './folders.ts'
 import { categoriesOf, findMembers, groupMembers } from './groupMembers.ts'
 import type { DocumentState } from './state.ts'
-import { libraryText, sameText } from './text.ts'
+import { watchText } from './text.ts'
 import { snapshot } from './undo.ts'
 
 export function libraryGroupId(state: DocumentState): string {
@@ -116,9 +116,9 @@ export function resolveParsedGroup(state: DocumentState, groupId: string): Group
 /** Each command is an undo step. One that finds nothing to change leaves the document as it is. */
 export function groupEdit(state: DocumentState, command: GroupCommand): GroupEditOutcome {
   snapshot(state)
-  const clean = state.dirty ? undefined : libraryText(state)
+  const hasChanged = watchText(state)
   const done = carryOut(state, command)
-  if (clean && !sameText(clean, libraryText(state))) state.dirty = true
+  if (hasChanged()) state.dirty = true
   return { dirty: state.dirty, ...done }
 }
 

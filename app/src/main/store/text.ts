@@ -122,6 +122,12 @@ export function sameText(a: LibraryText, b: LibraryText): boolean {
   )
 }
 
+/** Answers a function that tells whether the document's text has become another since. */
+export function watchText(state: DocumentState): () => boolean {
+  const before = libraryText(state)
+  return () => !sameText(before, libraryText(state))
+}
+
 /** How much text, in characters, the first holds that the second doesn't share. */
 export function unsharedLength(text: LibraryText, other: LibraryText): number {
   const changedPages = (of: LibraryText, from: LibraryText) => of.pages.filter((page, i) => page !== from.pages[i])
