@@ -5,17 +5,35 @@ import { existsSync, readFileSync, writeFileSync } from 'node:fs'
 import { createHash } from 'node:crypto'
 
 const run = (command, ...args) => {
-  const { status, error } = spawnSync(command, args, { stdio: 'inherit', shell: process.platform === 'win32' })
+  const shell = process.platform === 'win32'
+  const quoted = shell ? args.map(arg => `"${arg}"`) : args
+  const { status, error } = spawnSync(command, quoted, { stdio: 'inherit', shell })
   if (error) console.error(`${command} could not be started: ${error.message}`)
   if (status !== 0) process.exit(status ?? 1)
 }
 
+/** Of the Node packages, one for each system, npm before 11.6.2 leaves ours, but takes the command away with the others. */
+function bringNode() {
+  const { optionalDependencies } = JSON.parse(readFileSync('package.json', 'utf8'))
+  const ours = Object.keys(optionalDependencies).find(name => existsSync(`node_modules/${name}`))
+  if (!ours || existsSync('node_modules/.bin/node')) return false
+  run('npm', 'rebuild', ours, '--ignore-scripts', '--silent')
+  return true
+}
+
 const installed = 'node_modules/.installed'
 const lock = createHash('sha256').update(readFileSync('package-lock.json')).digest('hex')
-if (!existsSync(installed) || readFileSync(installed, 'utf8') !== lock) {
+const isCurrent = existsSync(installed) && readFileSync(installed, 'utf8') === lock
+// The pages are built here, also where NODE_ENV asks for less.
+const options = ['--include=dev', '--no-audit', '--no-fund', '--loglevel=error']
+if (!isCurrent) {
   console.log('Installing packages …')
-  // The pages are built here, also where NODE_ENV asks for less.
-  run('npm', 'ci', '--include=dev', '--no-audit', '--no-fund', '--loglevel=error')
+  run('npm', 'ci', ...options)
+}
+if (bringNode() || !isCurrent) {
+  // An older Node makes npm leave out packages that ask for a newer one: on ours it adds them.
+  run('node', '--no-deprecation', process.env.npm_execpath, 'install', '--no-save', ...options)
+  bringNode()
   writeFileSync(installed, lock)
 }
 if (process.argv[2] !== '--packages') run('node', 'tools/prepare.ts')
