@@ -15,6 +15,7 @@ function replace(path: string, first = ''): string[] {
   const program = `
     import fs from 'node:fs'
     import { syncBuiltinESMExports } from 'node:module'
+    const { replaceFile } = await import(${JSON.stringify(join(import.meta.dirname, 'replaceFile.ts'))})
     process.umask(0o022)
     ${first}
     const write = fs.writeFileSync
@@ -23,7 +24,6 @@ function replace(path: string, first = ''): string[] {
       write(file, bytes)
     }
     syncBuiltinESMExports()
-    const { replaceFile } = await import(${JSON.stringify(join(import.meta.dirname, 'replaceFile.ts'))})
     replaceFile(${JSON.stringify(path)}, Buffer.from('new'), { backup: true })`
   const { stdout, stderr } = spawnSync(process.execPath, ['--input-type=module', '-e', program], { encoding: 'utf8' })
   return stdout ? stdout.trim().split('\n') : [stderr]
