@@ -1,6 +1,7 @@
 import { cpSync } from 'node:fs'
 import react from '@vitejs/plugin-react'
 import { defineConfig } from 'vite'
+import { OLDEST_BROWSER } from './app/src/desktop/browser.ts'
 
 // The PDF library loads these at run time, by address.
 const pdfAssets = {
@@ -15,5 +16,10 @@ export default defineConfig({
   root: 'app/src/renderer',
   base: './',
   plugins: [react(), pdfAssets],
-  build: { outDir: '../../../dist/page', emptyOutDir: true, target: 'chrome130', chunkSizeWarningLimit: 4000 },
+  build: {
+    outDir: '../../../dist/page',
+    emptyOutDir: true,
+    target: `chrome${OLDEST_BROWSER}`,
+    chunkSizeWarningLimit: 4000,
+  },
 })

@@ -12,9 +12,11 @@ function changed(path: string): number {
 
 if (!findBrowser() && existsSync('/usr/bin/apt-get') && process.getuid?.() === 0) {
   console.log('Installing Chromium …')
-  const apt = (...args: string[]) => spawnSync('apt-get', ['-qq', ...args], { stdio: ['ignore', 'ignore', 'inherit'] })
+  const env = { ...process.env, DEBIAN_FRONTEND: 'noninteractive' }
+  const apt = (...args: string[]) =>
+    spawnSync('apt-get', ['-qq', ...args], { env, stdio: ['ignore', 'ignore', 'inherit'] })
   apt('update')
-  apt('install', '-y', 'chromium')
+  apt('install', '-y', 'chromium', 'chromium-sandbox') // without the second, only root can start the first in a container
 }
 
 const sources = ['app/src/renderer', 'app/src/bridge', 'core', 'vite.config.ts', 'node_modules/.installed']

@@ -7,7 +7,7 @@ import type { Page } from 'playwright-core'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { findBrowser } from '../src/desktop/browser.ts'
 import { openLibrary } from './libraries.ts'
-import { startProgram, type Program } from './program.ts'
+import { launchProgram, startProgram, type Program } from './program.ts'
 
 let profile: string
 let program: Program | undefined
@@ -122,4 +122,17 @@ test('a browser that cannot be started again ends the program, and nothing is lo
   await expect.poll(() => run.process.exitCode).toBe(1)
   expect(run.output()).toContain('Missing X server')
   expect(readFileSync(join(profile, 'unsaved', 'a.bib.json'), 'utf8')).toContain('stays')
+})
+
+test('a browser too old for the windows ends the start, which says what they need', async () => {
+  const firstPage = '{"method":"Target.attachedToTarget","params":{"targetInfo":{"url":"data:"}}}'
+  const env = browserUnseen(`
+    printf '${firstPage}\\0' >&4
+    for id in 1 2 3 4 5; do printf '{"id":%s,"result":{"product":"Chrome/139.0.1"}}\\0' $id; done >&4
+    cat <&3 >&2`)
+  const { ended, output } = launchProgram({ profile, env })
+  expect([await ended, output()]).toEqual([
+    1,
+    expect.stringContaining('has version 139; the windows need 140 or later'),
+  ])
 })

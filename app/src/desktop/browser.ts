@@ -1,5 +1,5 @@
 // The installed browser that draws the windows: where it is, how it starts, and the pipe over which it is driven.
-import { spawn, type ChildProcess } from 'node:child_process'
+import { spawn, spawnSync, type ChildProcess } from 'node:child_process'
 import { once } from 'node:events'
 import { existsSync } from 'node:fs'
 import { homedir } from 'node:os'
@@ -27,6 +27,9 @@ function usualPlaces(): string[] {
   return [...within([...folders, '/usr/bin', '/usr/local/bin'], names), SNAP]
 }
 
+/** The first Chromium that knows all that the pages use. */
+export const OLDEST_BROWSER = 140
+
 export const NO_BROWSER =
   'No browser found to draw the windows: install Chromium, Chrome or Edge, or set QUIREWORKS_BROWSER to the path of one.'
 
@@ -44,6 +47,13 @@ export function snapFolder(browser: string): string | undefined {
   // Where Chromium is a snap, this command of a usual package only starts it.
   const starter = basename(browser) === 'chromium-browser' && existsSync(SNAP)
   return browser.startsWith('/snap/') || starter ? join(homedir(), 'snap/chromium/common/quireworks') : undefined
+}
+
+/** Where the system's locale is none with UTF-8, as in most containers, the browser misreads the names of files. */
+function environment(): NodeJS.ProcessEnv {
+  if (process.platform !== 'linux') return process.env
+  const { stdout } = spawnSync('locale', ['charmap'], { encoding: 'utf8' })
+  return stdout?.startsWith('UTF-8') ? process.env : { ...process.env, LC_ALL: 'C.UTF-8' }
 }
 
 /** The page that the browser starts with. */
@@ -89,7 +99,11 @@ export class Browser implements Session {
   constructor(path: string, args: string[], listener: Listener) {
     this.#listener = listener
     // In a process group of its own: Ctrl+C in the terminal reaches the main process, which ends both.
-    this.#process = spawn(path, args, { stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'], detached: true })
+    this.#process = spawn(path, args, {
+      stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
+      detached: true,
+      env: environment(),
+    })
     const [, , complaints, out, incoming] = this.#process.stdio as [null, null, Readable, Writable, Readable]
     let said = ''
     complaints.on('data', data => (said = (said + data).slice(-1000)))

@@ -1,7 +1,7 @@
 // Keeps the browser running, and every window of the program in it: a browser that ends without being asked is
 // started again, and its windows come back.
 import { setTimeout as sleep } from 'node:timers/promises'
-import { Browser, firstPage } from './browser.ts'
+import { Browser, firstPage, OLDEST_BROWSER } from './browser.ts'
 import { PageGone } from './channel.ts'
 import { ORIGIN, type PausedRequest, type pageServer } from './pages.ts'
 import { LayerWindow, type Surroundings, type Target, type WindowSettings } from './windows.ts'
@@ -130,6 +130,7 @@ export class Stage {
       })
       const ready = Promise.all([
         first.promise,
+        started.send<{ product: string }>('Browser.getVersion'),
         started.send('Fetch.enable', { patterns: [{ urlPattern: '*' }] }),
         started.send('Target.setAutoAttach', {
           autoAttach: true,
@@ -144,7 +145,13 @@ export class Stage {
         }),
       ])
       try {
-        this.#spare = (await ready)[0]
+        const [target, { product }] = await ready
+        const version = Number(/\d+/.exec(product)?.[0])
+        if (version < OLDEST_BROWSER)
+          this.#options.lost(
+            `The browser ${browser} has version ${version}; the windows need ${OLDEST_BROWSER} or later.`,
+          )
+        this.#spare = target
         this.#browser = started
         return
       } catch {
