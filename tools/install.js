@@ -22,8 +22,10 @@ function bringNode() {
 }
 
 const installed = 'node_modules/.installed'
-const lock = createHash('sha256').update(readFileSync('package-lock.json')).digest('hex')
-const isCurrent = existsSync(installed) && readFileSync(installed, 'utf8') === lock
+// What an earlier version of this file has installed may lack something.
+const asked = ['package-lock.json', 'tools/install.js'].map(path => readFileSync(path))
+const version = createHash('sha256').update(Buffer.concat(asked)).digest('hex')
+const isCurrent = existsSync(installed) && readFileSync(installed, 'utf8') === version
 // The pages are built here, also where NODE_ENV asks for less.
 const options = ['--include=dev', '--no-audit', '--no-fund', '--loglevel=error']
 if (!isCurrent) {
@@ -34,6 +36,6 @@ if (bringNode() || !isCurrent) {
   // An older Node makes npm leave out packages that ask for a newer one: on ours it adds them.
   run('node', '--no-deprecation', process.env.npm_execpath, 'install', '--no-save', ...options)
   bringNode()
-  writeFileSync(installed, lock)
+  writeFileSync(installed, version)
 }
 if (process.argv[2] !== '--packages') run('node', 'tools/prepare.ts')

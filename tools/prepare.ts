@@ -19,7 +19,7 @@ if (!findBrowser() && existsSync('/usr/bin/apt-get') && process.getuid?.() === 0
   apt('install', '-y', 'chromium', 'chromium-sandbox') // without the second, only root can start the first in a container
 }
 
-const sources = ['app/src/renderer', 'app/src/bridge', 'core', 'vite.config.ts', 'node_modules/.installed']
+const sources = ['app/src/renderer', 'app/src/bridge', 'core', 'vite.config.ts', 'node_modules/.package-lock.json']
 const page = 'dist/page/index.html'
 if (!existsSync(page) || statSync(page).mtimeMs < Math.max(...sources.map(changed))) {
   console.log('Building the pages …')

@@ -138,6 +138,15 @@ test('a dialog that can’t be drawn leaves the window, which can be loaded agai
   await row('a').click()
 })
 
+test('a dialog whose file an update has taken away says so, and the window can be loaded again', async () => {
+  const { page, row } = await openLibrary(program, '@misc{a, title = {A}}')
+  await page.route('**/FindDuplicates*.js', route => route.abort())
+  await openDialog(page, 'Publication', 'Find Duplicates…')
+  await button(page, 'Load the Window Again').click()
+  await page.getByRole('dialog').waitFor({ state: 'detached' })
+  await row('a').click()
+})
+
 test('lost files are located or taken out', async () => {
   const file = (path: string) => `tmrl-file-1 = {${encodeTmrlFile({ relativePath: path })}}`
   const { page, path } = await openLibrary(

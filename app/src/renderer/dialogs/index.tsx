@@ -16,10 +16,17 @@ function lazy(load: () => Promise<{ default: ComponentType<DialogProps> }>): Com
     const [, setReady] = useState(false)
     useEffect(() => {
       if (Loaded) return
-      void load().then(module => {
-        Loaded = module.default
-        setReady(true)
-      })
+      load().then(
+        module => {
+          Loaded = module.default
+          setReady(true)
+        },
+        // An update has taken the file away: the box around the dialog says so.
+        (error: unknown) =>
+          setReady(() => {
+            throw error
+          }),
+      )
     }, [])
     return Loaded && <Loaded {...props} />
   }
