@@ -1,4 +1,6 @@
 import { defineConfig } from 'vitest/config'
+// The tests of the real program see the pages as they are built.
+import './tools/prepare.ts'
 
 const PROGRAM = ['app/test/**/*.test.ts', 'app/src/desktop/**/*.test.ts']
 
