@@ -118,6 +118,23 @@ describe('one program', () => {
     await recorded('greet')
   })
 
+  it('forgets a recent file when it was chosen in vain', async () => {
+    for (const path of ['/gone.bib', main]) await call('used', path)
+    const files = page.getByRole('menuitem', { name: /^\/.*(gone.bib|program.ts)$/ })
+    const open = async () => {
+      await page.getByRole('menuitem', { name: 'File' }).click()
+      await page.getByRole('menuitem', { name: 'Open Recent' }).hover()
+    }
+    await open()
+    await expect.poll(() => files.count()).toBe(2)
+    await files.last().click()
+    await recorded('/gone.bib')
+    await open()
+    await expect.poll(() => files.count()).toBe(1)
+    await files.click()
+    await recorded(main)
+  })
+
   it.each([
     ['Enter', 0],
     ['Escape', 2],

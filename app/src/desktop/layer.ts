@@ -1,11 +1,12 @@
 // The desktop over an installed browser: joins windows, menu, boxes and the system's own services.
+import { spawn } from 'node:child_process'
 import { accessSync, constants, mkdirSync, readFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join, resolve } from 'node:path'
 import { findBrowser, NO_BROWSER, snapFolder } from './browser.ts'
 import type { Desktop, DesktopWindow, MenuItem } from './desktop.ts'
 import type { DialogTexts, Drawn } from './drawing.ts'
-import { folderAnswers } from './folders.ts'
+import { folderAnswers, isThere } from './folders.ts'
 import { takeLock } from './instance.ts'
 import { drawnMenu, type MenuActions } from './menu.ts'
 import { pageServer } from './pages.ts'
@@ -40,8 +41,19 @@ const headless = platform === 'linux' && !process.env.DISPLAY && !process.env.WA
 /** Signals so close together are one: npm passes on the Ctrl+C that the terminal has sent to us as well. */
 const SAME_MOMENT_MS = 500
 
+/** Ends the process. By itself that waits for all file calls and threads, and a disk may never answer one. */
+function exit(): never {
+  if (process.getActiveResourcesInfo().some(kind => /^(FSReq|MessagePort)/.test(kind))) {
+    const end = `setTimeout(() => process.ppid === ${process.pid} && process.kill(process.ppid, 'SIGKILL'), 5000)`
+    spawn(process.execPath, ['-e', end], { detached: true, stdio: 'ignore' })
+  }
+  process.exit()
+}
+
 /** The desktop of this process. Nothing shows before `ready`. */
 export function createDesktop(options: DesktopOptions): Desktop {
+  // A file call to a server that doesn't answer keeps its thread. The first call of all makes them: by itself, four.
+  process.env.UV_THREADPOOL_SIZE ??= '32'
   const browser = findBrowser() ?? fail(NO_BROWSER)
   // npm starts programs in the folder of their package; a path is meant from where the command was typed.
   if (process.env.INIT_CWD) process.chdir(process.env.INIT_CWD)
@@ -116,7 +128,13 @@ export function createDesktop(options: DesktopOptions): Desktop {
     about: () => inform('info', options.name, options.version),
     quit: () => desktop.quit(),
     recentFiles: recent.list,
-    openFile: path => events.openFile.fire(path),
+    async openRecent(path) {
+      if (!(await isThere(path))) {
+        recent.remove(path)
+        desktop.setMenu(items)
+      }
+      events.openFile.fire(path) // which tells why one that is gone can't be opened
+    },
     clearRecent() {
       recent.clear()
       desktop.setMenu(items)
@@ -149,7 +167,7 @@ export function createDesktop(options: DesktopOptions): Desktop {
   async function end() {
     events.willQuit.fire()
     await stage.close()
-    process.exit()
+    exit()
   }
 
   let signalled: number | undefined

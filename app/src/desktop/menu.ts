@@ -10,7 +10,7 @@ export interface MenuActions {
   quit(): void
   recentFiles(): string[]
   clearRecent(): void
-  openFile(path: string): void
+  openRecent(path: string): unknown
 }
 
 interface Standard {
@@ -97,7 +97,7 @@ export function drawnMenu(bar: MenuItem[], actions: MenuActions): { bar: DrawnMe
     const files = actions.recentFiles()
     // A longer path would lie over the menu that it opens from, and the file's name beyond the window.
     const label = (path: string) => (path.length > 60 ? `${path.slice(0, 15)}…${path.slice(-44)}` : path)
-    const names = files.map(path => command({ label: label(path) }, () => actions.openFile(path)))
+    const names = files.map(path => command({ label: label(path) }, () => actions.openRecent(path)))
     const clear = command({ label: 'Clear Menu', enabled: files.length > 0 }, () => actions.clearRecent())
     return { label: title, items: [...names, ...(files.length ? [{ separator: true } as const] : []), clear] }
   }

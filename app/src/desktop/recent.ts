@@ -1,13 +1,14 @@
 // The files opened last, newest first, kept in the profile folder.
-import { existsSync, readFileSync, renameSync, writeFileSync } from 'node:fs'
+import { readFileSync, renameSync, writeFileSync } from 'node:fs'
 import { join, resolve } from 'node:path'
 
 const MOST = 12
 
 export interface RecentFiles {
-  /** Those that still exist. */
+  /** Some may be gone: looking for them would keep the whole program waiting for a disk that doesn't answer. */
   list: () => string[]
   add(path: string): void
+  remove(path: string): void
   clear(): void
 }
 
@@ -33,11 +34,12 @@ export function recentFiles(profile: string): RecentFiles {
     }
   }
   return {
-    list: () => read().filter(existsSync),
+    list: read,
     add(path) {
       const added = resolve(path)
       write([added, ...read().filter(each => each !== added)].slice(0, MOST))
     },
+    remove: path => write(read().filter(each => each !== path)),
     clear: () => write([]),
   }
 }

@@ -1,5 +1,6 @@
 // Files that users attach, open and import, some of them chosen in a dialog.
 
+import { stat } from 'node:fs/promises'
 import { basename } from 'node:path'
 import type { Bytes } from '#core/shared/contract.ts'
 import { addressOf } from '#core/tex/syntax.ts'
@@ -42,6 +43,7 @@ export function fileRequests(shell: Shell) {
     },
     findBrokenLinks: ({ documentId }) => ({ links: store.findBrokenLinks(documentId) }),
     readAttachment: async ({ documentId, itemId, url }) => {
+      await stat(store.documentPath(documentId)).catch(() => {})
       const path = store.attachmentPath(documentId, itemId, url)
       if (!path) return { data: null, error: 'Attachment not found or not readable' }
       return readWholeFile(path).then(

@@ -2,6 +2,7 @@
 // after a change and when the end is near, and the next start opens them as they were.
 
 import { mkdirSync, readdirSync, renameSync, rmSync } from 'node:fs'
+import { stat } from 'node:fs/promises'
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import type { OpenedDocument } from '#core/shared/contract.ts'
@@ -75,7 +76,7 @@ export function openUnsaved(shell: Shell, first: DesktopWindow): boolean {
         const window = target ?? windows.createWindow()
         windows.show(opened, window)
         target = undefined
-        if (store.diskChangedSinceLoad(opened.documentId)) tellOfNewerFile(shell, opened, window)
+        void tellOfNewerFile(shell, opened, window)
       } else rmSync(path) // the program was killed while it wrote this file
     } catch (failure) {
       reportFailure(shell, t('dialog.couldNotOpen', { path: setAside(path) }), failure, first)
@@ -84,8 +85,14 @@ export function openUnsaved(shell: Shell, first: DesktopWindow): boolean {
   return !target
 }
 
-/** The copy stands in the window where the user may expect what somebody else has saved since. */
-function tellOfNewerFile(shell: Shell, { displayName: name }: OpenedDocument, parent: DesktopWindow): void {
+/**
+ * The copy stands in the window where the user may expect what somebody else has saved since. Its disk may answer late, or
+ * never: the start doesn't wait for it.
+ */
+async function tellOfNewerFile(shell: Shell, opened: OpenedDocument, parent: DesktopWindow): Promise<void> {
+  const { documentId, path, displayName: name } = opened
+  await stat(path).catch(() => {})
+  if (!shell.store.has(documentId) || !shell.store.diskChangedSinceLoad(documentId)) return
   report(shell, 'warning', {
     message: t('save.conflictTitle'),
     detail: t('save.conflictDetailStart', { name }),

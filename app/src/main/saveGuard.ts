@@ -26,7 +26,7 @@ export async function saveWithEncodingGuard(
   const path = store.documentPath(documentId)
   const cancelled: SaveResult = { documentId, path, cancelled: true }
 
-  const ownFile = !targetPath || sameFile(targetPath, path)
+  const ownFile = !targetPath || sameFile(path, targetPath)
   const overwrite = ownFile && store.diskChangedSinceLoad(documentId)
   if (overwrite) {
     const buttons = [t('save.overwrite'), ...(closing ? [] : [t('save.reloadFromDisk')]), t('common.cancel')]

@@ -2,6 +2,7 @@
  * The PDFs that the entries of a library link, and the run that takes their text into the index of PDFs, which the search
  * reads.
  */
+import { stat } from 'node:fs/promises'
 import type { BibItem } from '#core/model/item.ts'
 import { itemPdfPaths } from './entryFiles.ts'
 import { perEntry } from './state.ts'
@@ -32,6 +33,8 @@ const nextTurn = () => new Promise(resolve => setImmediate(resolve))
 
 /** Linked PDFs that no run has seen to since the document was opened. */
 async function newPdfs(state: DocumentState): Promise<string[]> {
+  // The links are followed at once, which must not begin while their disk doesn't answer.
+  await stat(state.path).catch(() => {})
   for (const [index, item] of state.library.items.entries()) {
     pdfPathsOfItem(state, item)
     if (index % 200 === 199) await nextTurn()

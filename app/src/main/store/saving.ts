@@ -11,7 +11,7 @@ import { decodeBibAs, doubtOf, encodeBib, encodingLabel, isUnicode, lostChars, t
 import type { Doubt, EncodedBib } from './encodings.ts'
 import { documentFolder, rebasedAttachments, rebasedLinks, setAttachment } from './entryFiles.ts'
 import type { Attachment } from './entryFiles.ts'
-import { sameFile } from '../disk/sameFile.ts'
+import { noteDisk, sameFile } from '../disk/sameFile.ts'
 import { giveUpMovedFiles, noteClosedFile, settleMovedFiles } from './movedFiles.ts'
 import type { DocumentState, StoreContext } from './state.ts'
 import { isWriteProtected, replaceFile } from '../disk/replaceFile.ts'
@@ -193,8 +193,9 @@ export function restamp(state: DocumentState, stamp: FileStamp | undefined): voi
 
 export function fileStamp(path: string): FileStamp | undefined {
   try {
-    const { mtimeMs, size } = statSync(path)
-    return { mtimeMs, size }
+    const found = statSync(path)
+    noteDisk(path, found)
+    return { mtimeMs: found.mtimeMs, size: found.size }
   } catch {
     return undefined
   }

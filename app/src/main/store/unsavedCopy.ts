@@ -10,6 +10,7 @@ import { parse } from '#core/bibtex/read.ts'
 import { ENTRY_SEPARATOR } from '#core/bibtex/write.ts'
 import { freePath } from '../disk/freePath.ts'
 import { replaceFile } from '../disk/replaceFile.ts'
+import { noteDisk } from '../disk/sameFile.ts'
 import { createState, nextDocumentId } from './state.ts'
 import type { DocumentState } from './state.ts'
 import { libraryText, writeAhead } from './text.ts'
@@ -79,9 +80,11 @@ function* piecesOf(state: DocumentState): Generator<string> {
   yield `${inJson(around.ending + around.tail)}"}`
 }
 
+/** Needs the copy only, and not the disk of the library. */
 export function readUnsavedCopy(file: string): DocumentState {
   const { text, ...rest } = JSON.parse(readFileSync(file, 'utf8')) as UnsavedCopy
   const state = createState(parse(''), nextDocumentId(), rest.path)
+  noteDisk(rest.path)
   rebuildFromText(state, text)
   Object.assign(state, rest, { dirty: true, unsavedCopy: file })
   return state
