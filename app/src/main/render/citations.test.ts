@@ -225,6 +225,7 @@ test.each([
     'p53 in Zea mays: The nth mRNA of Naïve lme4 Cells',
   ],
   ['{the growth of {p53} cells}', 'The Growth of p53 Cells'],
+  ['a schr\\"{o}dinger, na\\" {i}ve gar\\c {c}on, 50\\% {mRNA}', 'A Schrödinger, Naïve Garçon, 50% mRNA'],
   ['Das gro{\\ss}e {Haus}}, langid = {ngerman', 'Das große Haus'],
   ['Das gro{\\ss}e {Haus}}, language = {German', 'Das große Haus'],
   ['on big houses}, language = {eng', 'On Big Houses'],

@@ -19,13 +19,16 @@ const shown = (item: BibItem, field: string): string =>
 /** A character, or all that stands in a pair of braces. */
 const PIECE = String.raw`(?:[^{}]|\{[^{}]*\})`
 
+/** The braces after it hold its letter: \"{o}, \c {c}. */
+const ACCENT = String.raw`\\(?:["'^~=.\x60]|[cvuHkrbdt]) *`
+
 /** What is emphasised in a title, such as the name of a species, and what gets no capitals. */
 const KEPT = new RegExp(
   [
     String.raw`\$`, // a formula
     String.raw`\\(?:emph|textit|textsl) *\{(${PIECE}{1,500})\}`, // \emph{E. coli}
     String.raw`\{\\(?:em|it|sl|itshape)(?![a-z]) *(${PIECE}{1,500})\}`, // {\em E. coli}
-    String.raw`((?<![\\\p{L}\p{N}])\{\p{Ll}${PIECE}{0,500}\}|<i>[^<]{1,500}<\/i>)`, // {p53}
+    String.raw`((?<!${ACCENT}|[\\\p{L}\p{N}])\{\p{Ll}${PIECE}{0,500}\}|<i>[^<]{1,500}<\/i>)`, // {p53}
   ].join('|'),
   'gu',
 )
