@@ -123,7 +123,7 @@ export class Channel {
     if (bytes.reduce((size, each) => size + each.length, text.length) < LARGE)
       return this.#send([key, null, text, bytes.map(each => each.toBase64())])
 
-    const folder = await mkdtemp(join(tmpdir(), 'answer-'))
+    const folder = await mkdtemp(join(tmpdir(), 'tomarel-answer-'))
     try {
       const files = [text, ...bytes].map((_, index) => join(folder, String(index)))
       await Promise.all([text, ...bytes].map((part, index) => writeFile(files[index]!, part)))

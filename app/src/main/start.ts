@@ -11,6 +11,7 @@ import { initScripting } from './automation/appleScript.ts'
 import { ensureScriptsDir } from './automation/savedScripts.ts'
 import { ScriptRuns } from './automation/scriptRuns.ts'
 import { initBookmarks } from './disk/bookmarks.ts'
+import { removeLeftovers } from './disk/leftovers.ts'
 import { menuBar } from './menu.ts'
 import { keepUnsaved, openUnsaved } from './recovery.ts'
 import { registerIpc } from './requests.ts'
@@ -48,6 +49,9 @@ function startupOpenPath(args: string[], env: NodeJS.ProcessEnv = process.env): 
   const wanted = env.TOMAREL_OPEN && resolve(env.TOMAREL_OPEN)
   return wanted && existsSync(wanted) ? wanted : libraryAmong(args, process.cwd())
 }
+
+/** By then the first window is in use, and nothing that can wait is in its way. */
+const AT_WORK_MS = 10_000
 
 export async function start(desktop: Desktop): Promise<Shell> {
   const shell: Shell = {
@@ -113,6 +117,7 @@ export async function start(desktop: Desktop): Promise<Shell> {
   })
   const link = desktop.args.find(isAppUrl)
   if (link) followLink(link)
+  setTimeout(() => void removeLeftovers(), AT_WORK_MS).unref()
   return shell
 }
 

@@ -1,10 +1,10 @@
 // The reference list as the user's own TeX sets it: a few entries as drawings, one for each page, more of them as a PDF.
 
 import { existsSync, rmSync } from 'node:fs'
-import { mkdtemp, readdir, readFile, writeFile } from 'node:fs/promises'
-import { tmpdir } from 'node:os'
+import { readdir, readFile, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { Bytes, TexPreviewReply } from '#core/shared/contract.ts'
+import { makeTexFolder } from '../../disk/leftovers.ts'
 import { findTexBin, runTex } from './programs.ts'
 
 export interface TexPreviewInput {
@@ -77,7 +77,7 @@ async function inWorkingFolder<T>(
   { bibText, citeKeys, bstStyle, binDir, signal }: TexPreviewInput,
   body: (folder: string, run: Run) => Promise<T>,
 ): Promise<T> {
-  const folder = await mkdtemp(join(tmpdir(), 'tomarel-tex-'))
+  const folder = await makeTexFolder()
   // It holds the whole library, so it doesn't stay when the program ends meanwhile either.
   const remove = () => rmSync(folder, { recursive: true, force: true, maxRetries: 5 })
   process.on('exit', remove)
