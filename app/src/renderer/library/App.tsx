@@ -9,6 +9,7 @@ import { ErrorBoundary } from '../parts/ErrorBoundary.tsx'
 import { blurFocused } from '../parts/focus.ts'
 import { useHeldOver } from '../parts/heldOver.ts'
 import { autosave } from '../state/autosave.ts'
+import { changing } from '../state/changing.ts'
 import { useStore, useStoreApi, useT, type Store } from '../state/store.ts'
 import { BatchBar } from './BatchBar.tsx'
 import { BottomPanel } from './BottomPanel.tsx'
@@ -88,12 +89,13 @@ function ownKeys(store: Store): () => void {
     event.preventDefault()
     store.getState().selectAll()
   }
-  const settle = () => {
+  const settle = async () => {
+    // Whoever removes an element may give the focus to another one as soon as it is drawn.
+    await new Promise(done => requestAnimationFrame(() => setTimeout(done)))
     if (document.activeElement === document.body && !isCovered()) focusTable()
   }
-  // Whoever removes an element may give the focus to another one as soon as it is drawn.
   const onFocusOut = (event: FocusEvent) => {
-    if (!event.relatedTarget) requestAnimationFrame(() => setTimeout(settle))
+    if (!event.relatedTarget) void changing(settle) // a key pressed meanwhile would reach nothing
   }
   addEventListener('keydown', onKeyDown)
   addEventListener('focusout', onFocusOut)
