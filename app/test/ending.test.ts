@@ -1,5 +1,5 @@
 // The program is ended from outside: by a signal, a closed terminal, a display or browser that is gone.
-import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
@@ -7,7 +7,7 @@ import type { Page } from 'playwright-core'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { findBrowser } from '../src/desktop/browser.ts'
 import { openLibrary } from './libraries.ts'
-import { launchProgram, startProgram, type Program } from './program.ts'
+import { launchProgram, removeProfile, startProgram, type Program } from './program.ts'
 
 let profile: string
 let program: Program | undefined
@@ -18,7 +18,7 @@ beforeEach(() => {
 afterEach(async () => {
   program?.process.kill('SIGKILL')
   await program?.browser.close()
-  rmSync(profile, { recursive: true, maxRetries: 5 })
+  await removeProfile(profile)
 })
 
 const start = async (env?: Record<string, string>) => (program = await startProgram({ profile, env }))

@@ -78,11 +78,16 @@ test('what is typed at once after Ctrl+N goes to the new entry', async () => {
   const library = await openLibrary(program, '@misc{kelvin, title = {T}}\n@misc{young, title = {U}}')
   const { page } = library
   await library.row('young').click()
-  const editor = await program.nextPage(async () => {
-    await page.keyboard.press('Control+n')
-    await page.keyboard.type('ke')
-    await page.keyboard.press('Backspace')
-  })
+  const { keyboard } = page
+  // In one go: a key that is sent to this window once the new one has the keyboard is none that a user could press.
+  const editor = await program.nextPage(() =>
+    Promise.all([
+      keyboard.down('Control'),
+      keyboard.press('n'),
+      keyboard.up('Control'),
+      ...['k', 'e', 'Backspace'].map(key => keyboard.press(key)),
+    ]),
+  )
   await expect.poll(() => editor.getByLabel('Author', { exact: true }).inputValue()).toBe('k')
   await editor.keyboard.press('Tab')
   expect(await saved(library, 'author = {k}')).toMatch(/kelvin[^]*young/)

@@ -1,6 +1,6 @@
 // Starts the program as its users do, unseen and with a profile of its own, and looks at its windows from outside.
 import { spawn, type ChildProcess } from 'node:child_process'
-import { mkdir, mkdtemp, readFile, rm, writeFile } from 'node:fs/promises'
+import { lstat, mkdir, mkdtemp, readFile, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
@@ -75,13 +75,23 @@ const portFile = (profile: string) => join(profile, 'browser/DevToolsActivePort'
 const pagesOf = (browser: Browser) => browser.contexts().flatMap(context => context.pages())
 const isShown = (page: Page) => /^(https:\/\/app\.|file:)/.test(page.url())
 
+/** The browser may outlast the program a little, and writes to the last. One that crashed leaves its lock. */
+export async function removeProfile(profile: string) {
+  const isLocked = () => lstat(join(profile, 'browser/SingletonLock')).then(Boolean, () => false)
+  for (let tries = 0; tries < 150 && (await isLocked()); tries++) await sleep(20)
+  await rm(profile, { recursive: true, force: true, maxRetries: 5 })
+}
+
 export async function startProgram(start: Start = {}): Promise<Program> {
   const profile = start.profile ?? (await mkdtemp(join(tmpdir(), 'quireworks-')))
   await rm(portFile(profile), { force: true })
   const tools = join(profile, 'tools')
   await mkdir(tools, { recursive: true })
   await writeFile(join(tools, 'xdg-open'), `#!/bin/sh\necho "$1" >> '${tools}/opened'\n`, { mode: 0o755 })
-  const env = { PATH: `${tools}:${process.env.PATH}`, ...start.env }
+  // What the program and its browser leave in the temporary folder goes with the profile.
+  const temporary = join(profile, 'tmp')
+  await mkdir(temporary, { recursive: true })
+  const env = { PATH: `${tools}:${process.env.PATH}`, TMPDIR: temporary, ...start.env }
   const { child, ended, output } = launchProgram({ ...start, env, profile })
   let running = true
   void ended.then(() => (running = false))
@@ -119,7 +129,7 @@ export async function startProgram(start: Start = {}): Promise<Program> {
       child.kill('SIGINT')
       await ended
       await browser.close()
-      if (!start.profile) await rm(profile, { recursive: true, force: true, maxRetries: 5 })
+      if (!start.profile) await removeProfile(profile)
     },
   } as Program
   await reconnect().catch(async error => {

@@ -1,10 +1,9 @@
 import { execFileSync } from 'node:child_process'
-import { rmSync } from 'node:fs'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { openLibrary } from './libraries.ts'
-import { startProgram, type Program } from './program.ts'
+import { removeProfile, startProgram, type Program } from './program.ts'
 
 let program: Program
 beforeAll(async () => {
@@ -144,5 +143,5 @@ test('no script outlasts a program that is killed', async () => {
   killed.process.kill('SIGKILL')
   await expect.poll(() => scriptProcesses().some(({ id }) => id === script)).toBe(false)
   await killed.browser.close()
-  rmSync(killed.profile, { recursive: true, maxRetries: 5 })
+  await removeProfile(killed.profile)
 })

@@ -5,7 +5,7 @@ import { setImmediate } from 'node:timers/promises'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { OpenedDocument, OperationName } from '#core/shared/contract.ts'
 import { scriptedDesktop, type ScriptedDesktop, type ScriptedWindow } from '../desktop/testDesktop.ts'
-import { start } from './start.ts'
+import { startForTest } from './automation/fixture/startedLibrary.ts'
 
 let folder: string
 let desktop: ScriptedDesktop
@@ -31,7 +31,7 @@ async function run(text = WORKS) {
   const paths = { userData: at('profile'), temp: at('temp'), app: folder, resources: folder }
   mkdirSync(paths.temp)
   desktop = scriptedDesktop({ args: [at('Thesis.BIB')], paths })
-  const { store } = (await start(desktop))!
+  const { store } = await startForTest(desktop)
   await setImmediate()
   const window = desktop.windows()[0]!
   const { documentId } = window.notices.find(({ name }) => name === 'documentOpened')!.payload as OpenedDocument

@@ -6,7 +6,8 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { EditOutcome, NoticeName, OpenedDocument, OperationName } from '#core/shared/contract.ts'
 import type { Settings } from '#core/shared/settings.ts'
 import { scriptedDesktop, type ScriptedDesktop, type ScriptedWindow } from '../desktop/testDesktop.ts'
-import { notOpened, start } from './start.ts'
+import { startForTest } from './automation/fixture/startedLibrary.ts'
+import { notOpened } from './start.ts'
 
 let folder: string
 let desktop: ScriptedDesktop
@@ -33,9 +34,9 @@ async function run(...args: string[]) {
     args,
     paths: { userData: at('profile'), temp: folder, app: folder, resources: folder },
   })
-  const shell = await start(desktop)
+  const shell = await startForTest(desktop)
   await setImmediate()
-  return { window: desktop.windows()[0]!, store: shell!.store }
+  return { window: desktop.windows()[0]!, store: shell.store }
 }
 
 /** Opens a further library in a window of its own. */
@@ -107,7 +108,7 @@ test('a library that cannot be read leaves an empty window and says why', async 
   mkdirSync(at('folder.bib'))
   desktop = scriptedDesktop({ args: [at('folder.bib')], paths: { userData: folder, temp: '', app: '', resources: '' } })
   desktop.answers.push('OK')
-  await start(desktop)
+  await startForTest(desktop)
   report.mockRestore()
   expect(desktop.boxes).toMatchObject([{ kind: 'error', message: `Could not open ${at('folder.bib')}` }])
   expect(desktop.windows()).toHaveLength(1)
@@ -136,7 +137,7 @@ test('what another start names while this one is still loading is opened beside 
   })
   library('other.bib')
   desktop.fire('secondInstance', { args: ['other.bib'], cwd: folder })
-  await start(desktop)
+  await startForTest(desktop)
   expect(desktop.windows().map(window => window.file)).toEqual([at('refs.bib'), at('other.bib')])
 })
 
@@ -154,7 +155,7 @@ test('a library that was left unsaved opens as it was, also when it is the one a
 
   desktop = scriptedDesktop({ args: [at('refs.bib')], paths: desktop.paths })
   desktop.answers.push('OK')
-  const { store } = (await start(desktop))!
+  const { store } = await startForTest(desktop)
   const [window, ...rest] = desktop.windows()
   expect(rest).toEqual([])
   expect(desktop.boxes).toMatchObject([{ message: `Could not open ${at('profile/unsaved/damaged.json.damaged')}` }])

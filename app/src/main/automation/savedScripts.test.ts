@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { beforeEach, expect, test, vi } from 'vitest'
 import { scriptedDesktop, type ScriptedDesktop } from '../../desktop/testDesktop.ts'
-import { start } from '../start.ts'
+import { startForTest } from './fixture/startedLibrary.ts'
 import { listScriptFiles, newScriptFile } from './savedScripts.ts'
 
 let folder: string
@@ -13,7 +13,7 @@ beforeEach(async () => {
   writeFileSync(join(folder, 'library.bib'), '@misc{a}')
   const paths = { userData: folder, temp: folder, app: folder, resources: folder }
   desktop = scriptedDesktop({ args: [join(folder, 'library.bib')], paths })
-  await start(desktop)
+  await startForTest(desktop)
   return () => rmSync(folder, { recursive: true })
 })
 

@@ -8,7 +8,7 @@ import { setImmediate } from 'node:timers/promises'
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import type { Settings } from '#core/shared/settings.ts'
 import { scriptedDesktop, type ScriptedDesktop } from '../../desktop/testDesktop.ts'
-import { start } from '../start.ts'
+import { startForTest } from './fixture/startedLibrary.ts'
 import { requestForScript } from './webRequest.ts'
 
 let folder: string
@@ -24,7 +24,7 @@ async function open(text: string, settings: Partial<Settings> = {}) {
   writeFileSync(path, text)
   writeFileSync(join(folder, 'settings.json'), JSON.stringify(settings))
   desktop = scriptedDesktop({ args: [path], paths: { userData: folder, temp: folder, app: folder, resources: folder } })
-  const shell = (await start(desktop))!
+  const shell = await startForTest(desktop)
   await setImmediate()
   const documentId = shell.store.openDocumentIds()[0]!
   return { ...shell, documentId, run: (code: string) => shell.scripts.run(documentId, code) }

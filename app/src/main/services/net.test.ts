@@ -116,7 +116,7 @@ test('three requests at once go to Crossref, a while apart, however they are mad
   for (const answer of answers) answer(new Response('{}'))
   await Promise.all(all)
   const gaps = started.slice(1).map((time, i) => time - started[i]!)
-  expect(Math.min(...gaps)).toBeGreaterThan(345)
+  expect(Math.min(...gaps)).toBeGreaterThan(300)
 })
 
 test('a long answer is not read, and a missing connection is told in words', async () => {

@@ -1,7 +1,7 @@
-import { mkdtempSync, writeFileSync } from 'node:fs'
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { expect, test } from 'vitest'
+import { expect, onTestFinished, test } from 'vitest'
 import { parse } from '#core/bibtex/read.ts'
 import type { GroupCommand } from '#core/shared/contract.ts'
 import { readFolders } from './folders.ts'
@@ -166,6 +166,7 @@ test('commands say which group they miss', () => {
 
 test('a folder is exported as folders of files, inside the chosen one', () => {
   const folder = mkdtempSync(join(tmpdir(), 'groups-'))
+  onTestFinished(() => rmSync(folder, { recursive: true }))
   writeFileSync(join(folder, 'my paper.pdf'), '')
   const url = `file://${folder}/my%20paper.pdf`
   const state = open(
