@@ -1,0 +1,27 @@
+// A part of the window whose code is loaded when it first shows, or when it is made ready ahead of that.
+
+import { useEffect, useState, type ComponentType } from 'react'
+
+/** As React's own, but the part is there as soon as its code is: that one keeps the user waiting for 0.3 s. */
+export function lazy<Props extends object>(load: () => Promise<ComponentType<Props>>) {
+  let Loaded: ComponentType<Props> | undefined
+  const getReady = async () => {
+    Loaded ??= await load()
+  }
+  function Lazy(props: Props) {
+    const [, setReady] = useState(false)
+    useEffect(() => {
+      if (Loaded) return
+      getReady().then(
+        () => setReady(true),
+        // An update has taken the file away: the boundary around the part says so.
+        (error: unknown) =>
+          setReady(() => {
+            throw error
+          }),
+      )
+    }, [])
+    return Loaded && <Loaded {...props} />
+  }
+  return Object.assign(Lazy, { getReady })
+}
