@@ -44,8 +44,10 @@ const SAME_MOMENT_MS = 500
 /** Ends the process. By itself that waits for all file calls and threads, and a disk may never answer one. */
 function exit(): never {
   if (process.getActiveResourcesInfo().some(kind => /^(FSReq|MessagePort)/.test(kind))) {
-    const end = `setTimeout(() => process.ppid === ${process.pid} && process.kill(process.ppid, 'SIGKILL'), 5000)`
-    spawn(process.execPath, ['-e', end], { detached: true, stdio: 'ignore' })
+    const watch = `
+      setInterval(() => process.ppid === ${process.pid} || process.exit(), 100)
+      setTimeout(() => process.kill(${process.pid}, 'SIGKILL') && process.exit(), 5000)`
+    spawn(process.execPath, ['-e', watch], { detached: true, stdio: 'ignore' })
   }
   process.exit()
 }
