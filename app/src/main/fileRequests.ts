@@ -1,12 +1,12 @@
 // Files that users attach, open and import, some of them chosen in a dialog.
 
-import { stat } from 'node:fs/promises'
 import { basename } from 'node:path'
 import type { Bytes } from '#core/shared/contract.ts'
 import { addressOf } from '#core/tex/syntax.ts'
 import { messageOf } from '#core/shared/messageOf.ts'
 import type { Desktop, DesktopWindow } from '../desktop/desktop.ts'
 import { afterChange } from './changes.ts'
+import { diskAnswers } from './disk/diskAnswers.ts'
 import { readWholeFile } from './disk/readWholeFile.ts'
 import { orError, type Answer, type Handlers, type Request } from './handlers.ts'
 import { downloadPdf, isRememberedUrl, looksLikePdf } from './services/net.ts'
@@ -43,7 +43,7 @@ export function fileRequests(shell: Shell) {
     },
     findBrokenLinks: ({ documentId }) => ({ links: store.findBrokenLinks(documentId) }),
     readAttachment: async ({ documentId, itemId, url }) => {
-      await stat(store.documentPath(documentId)).catch(() => {})
+      await diskAnswers(store.documentPath(documentId))
       const path = store.attachmentPath(documentId, itemId, url)
       if (!path) return { data: null, error: 'Attachment not found or not readable' }
       return readWholeFile(path).then(

@@ -2,11 +2,11 @@
 // after a change and when the end is near, and the next start opens them as they were.
 
 import { mkdirSync, readdirSync, renameSync, rmSync } from 'node:fs'
-import { stat } from 'node:fs/promises'
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import type { OpenedDocument } from '#core/shared/contract.ts'
 import type { DesktopWindow } from '../desktop/desktop.ts'
+import { diskAnswers } from './disk/diskAnswers.ts'
 import { freePath } from './disk/freePath.ts'
 import { report, reportFailure, type Shell } from './shell.ts'
 import { t } from './texts.ts'
@@ -85,13 +85,10 @@ export function openUnsaved(shell: Shell, first: DesktopWindow): boolean {
   return !target
 }
 
-/**
- * The copy stands in the window where the user may expect what somebody else has saved since. Its disk may answer late, or
- * never: the start doesn't wait for it.
- */
+/** The copy stands in the window where the user may expect what somebody else has saved since. */
 async function tellOfNewerFile(shell: Shell, opened: OpenedDocument, parent: DesktopWindow): Promise<void> {
   const { documentId, path, displayName: name } = opened
-  await stat(path).catch(() => {})
+  await diskAnswers(path)
   if (!shell.store.has(documentId) || !shell.store.diskChangedSinceLoad(documentId)) return
   report(shell, 'warning', {
     message: t('save.conflictTitle'),

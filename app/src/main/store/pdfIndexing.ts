@@ -2,8 +2,8 @@
  * The PDFs that the entries of a library link, and the run that takes their text into the index of PDFs, which the search
  * reads.
  */
-import { stat } from 'node:fs/promises'
 import type { BibItem } from '#core/model/item.ts'
+import { diskAnswers } from '../disk/diskAnswers.ts'
 import { itemPdfPaths } from './entryFiles.ts'
 import { perEntry } from './state.ts'
 import type { DocumentState, PdfIndex } from './state.ts'
@@ -33,8 +33,7 @@ const nextTurn = () => new Promise(resolve => setImmediate(resolve))
 
 /** Linked PDFs that no run has seen to since the document was opened. */
 async function newPdfs(state: DocumentState): Promise<string[]> {
-  // The links are followed at once, which must not begin while their disk doesn't answer.
-  await stat(state.path).catch(() => {})
+  await diskAnswers(state.path)
   for (const [index, item] of state.library.items.entries()) {
     pdfPathsOfItem(state, item)
     if (index % 200 === 199) await nextTurn()
