@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import { parse } from '#core/bibtex/read.ts'
+import { texify } from '#core/tex/texify.ts'
 import { compileTemplate } from '../render/panels.ts'
 import { entryText, exportRis, exportText, templateContext } from './exports.ts'
 import { parseRis } from './importReaders.ts'
@@ -51,7 +52,8 @@ ER  -
 test('what RIS has other names for comes back', () => {
   const text = `@phdthesis{a, title={A}, school={S}} @techreport{b, title={B}, institution={I}, publisher={P}}
     @book{c, title={C}, series={Row}, edition={2}, publisher={P}} @incollection{d, title={D}, booktitle={C}, series={Row}}
-    @constructor{e, title={E}, publisher={P}}`
+    @constructor{e, title={E}, publisher={P}} @thesis{f, title={F}, institution={I}, type={phdthesis}}
+    @report{g, title={G}, institution={I}, publisher={P}} @phdthesis{h, title={H}, institution={I}}`
   const { library } = createState(parse(text), 'doc-1')
   expect(parseRis(exportRis(library.items)).map(({ fields }) => Object.entries(fields).join(' '))).toEqual([
     'Title,A School,S',
@@ -59,7 +61,29 @@ test('what RIS has other names for comes back', () => {
     'Title,C Series,Row Edition,2 Publisher,P',
     'Title,D Booktitle,C Series,Row',
     'Title,E Publisher,P',
+    'Title,F School,I',
+    'Title,G Institution,I',
+    'Title,H School,I',
   ])
+})
+
+test.each([
+  ['pages = {12 -- 34}', '12--34'],
+  ['pages = {1, 14}', '1, 14'],
+  ['pages = {12:1--12:14}', '12:1--12:14'],
+  ['pages = {3}, eid = {2019-12}', '3'],
+  ['eid = {2019-12}', '2019-12'],
+  ['articleno = {7}', '7'],
+])('%s comes back from RIS as the pages %s', (fields, pages) => {
+  const { library } = createState(parse(`@article{a, ${fields}}`), 'doc-1')
+  expect(parseRis(exportRis(library.items))[0]!.fields).toEqual({ Pages: pages })
+})
+
+test('RIS and CSV have characters for what is saved as formulas, and other formulas as they are', () => {
+  const title = texify('1.5°C ± $x_{12}$')
+  const document = createState(parse(`@misc{a, title = {${title}}, keywords = {${texify('20°C')}, b}}`), 'doc-1')
+  expect(exportText(document, 'ris')).toContain('TI  - 1.5°C ± $x_{12}$\nKW  - 20°C\nKW  - b\n')
+  expect(exportText(document, 'csv')).toContain('\na,misc,,1.5°C ± $x_{12}$,')
 })
 
 test('what the file wraps is one line, and addresses and formulas stay whole', () => {

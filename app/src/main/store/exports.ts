@@ -6,6 +6,7 @@ import { BOOKTITLE_DUP_TYPES, type BibItem } from '#core/model/item.ts'
 import { splitList } from '#core/model/lists.ts'
 import type { ExportFormat } from '#core/shared/contract.ts'
 import { OTHERS, splitNameList } from '#core/names/person.ts'
+import { TEX_OF_CHARACTER } from '#core/tex/characters.ts'
 import { toDisplay } from '#core/tex/display.ts'
 import { formulasAsText } from '#core/tex/formulas.ts'
 import { asBibtex, exportBibtex, exportMinimalBibtex } from './bibtexExport.ts'
@@ -128,19 +129,27 @@ const RIS_TYPE: Record<string, string> = {
   proceedings: 'CONF',
   phdthesis: 'THES',
   mastersthesis: 'THES',
+  thesis: 'THES',
   techreport: 'RPRT',
+  report: 'RPRT',
   unpublished: 'UNPB',
 }
 
-function risPages(text: string): [string, string][] {
-  const pages = text.replace(/\s/g, '')
-  const [, first, last] = /^(\d+)\D+(\d+)$/.exec(pages) ?? []
+/** By the formula as which a character such as ± is saved. */
+const CHARACTER_OF_FORMULA = new Map([...TEX_OF_CHARACTER].map(([character, tex]) => [tex, character]))
+
+const withCharacters = (text: string): string =>
+  text.replace(/\$[^$\s]+\$/g, formula => CHARACTER_OF_FORMULA.get(formula) ?? formula)
+
+function risPages(item: BibItem): [string, string][] {
+  const pages = pagesOf(item)
+  const [, first, last] = /^(\d+)\s*[\p{Pd}−]+\s*(\d+)$/u.exec(pages) ?? []
   return first && last
     ? [
         ['SP', first],
         ['EP', last],
       ]
-    : [['SP', pages]]
+    : [['SP', pages || articleNumberOf(item)]]
 }
 
 const risNames = (item: BibItem, field: string): string[] =>
@@ -160,9 +169,9 @@ export function exportRis(items: readonly BibItem[]): string {
       ['PY', shownText(item, 'Year')],
       ['VL', shownText(item, 'Volume')],
       ['IS', shownText(item, 'Number')],
-      ...risPages(pagesOf(item)),
+      ...risPages(item),
       ['ET', shownText(item, 'Edition')],
-      ['PB', either(item, publisherField(item.type), 'Publisher')],
+      ['PB', either(item, publisherField(item.type), 'Publisher', 'School', 'Institution')],
       ['CY', shownText(item, 'Address')],
       ['SN', either(item, 'Isbn', 'Issn')],
       ['DO', shownText(item, 'Doi')],
@@ -171,7 +180,11 @@ export function exportRis(items: readonly BibItem[]): string {
       ...splitList(shownText(item, 'Keywords')).map((keyword): [string, string] => ['KW', keyword]),
       ['ID', item.citeKey],
     ]
-    return [...tags.filter(([, value]) => value).map(([tag, value]) => `${tag}  - ${value}`), 'ER  - ', '']
+    return [
+      ...tags.filter(([, value]) => value).map(([tag, value]) => `${tag}  - ${withCharacters(value)}`),
+      'ER  - ',
+      '',
+    ]
   })
   return lines.join('\n')
 }
@@ -193,7 +206,7 @@ export function exportCsv(items: readonly BibItem[]): string {
       pagesOf(item),
       ...['Publisher', 'Doi'].map(field => shownText(item, field)),
     ]
-      .map(csvCell)
+      .map(cell => csvCell(withCharacters(cell)))
       .join(','),
   )
   return `${[CSV_COLUMNS, ...rows].join('\n')}\n`

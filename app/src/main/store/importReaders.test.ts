@@ -111,6 +111,29 @@ test('what stands where BibTeX looks for it depends on the type', () => {
   expect(parseEndnote('%0 Thesis\n%I Who')[0]!.fields).toEqual({ School: 'Who' })
 })
 
+test.each([
+  ['NEWS', '1912/04/16/', 'April 16'],
+  ['NEWS', '1912 Apr 16', 'April 16'],
+  ['NEWS', '1912-04-06', 'April 6'],
+  ['NEWS', '16 April 1912', '16 April'],
+  ['MGZN', '1912///Spring', 'Spring'],
+  ['MGZN', '1912 Apr-May', 'Apr-May'],
+  ['PCOMM', '1912/04//', 'April'],
+  ['NEWS', '1912///', undefined],
+  ['JOUR', '1912/04/16/', undefined],
+])('%s of %s has the month %s', (type, date, month) => {
+  const monthIn = (ris: string) => parseRis(`TY  - ${type}\n${ris}`)[0]!.fields.Month
+  expect([monthIn(`DA  - ${date}\nPY  - 1912`), monthIn(`PY  - ${date}`)]).toEqual([month, month])
+})
+
+test('an article has its number beside its pages, unless it is all that these say', () => {
+  const fields = (ris: string) => parseRis(ris)[0]!.fields
+  expect(fields('TY  - JOUR\nC7  - e12\nDA  - 2019/05/01')).toEqual({ Eid: 'e12', Year: '2019' })
+  expect(fields('TY  - JOUR\nC7  - e12\nSP  - 1\nEP  - 9')).toEqual({ Eid: 'e12', Pages: '1--9' })
+  expect(fields('TY  - JOUR\nC7  - e12\nSP  - e12')).toEqual({ Pages: 'e12' })
+  expect(fields('TY  - CHAP\nC7  - e12')).toEqual({})
+})
+
 test('blanks without end do not hold a record up', { timeout: 5000 }, () => {
   const [record] = parseRis(`TY  - BOOK\nTI  - A${' '.repeat(200_000)}B`)
   expect(record!.fields.Title).toHaveLength(200_002)

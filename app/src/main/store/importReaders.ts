@@ -4,6 +4,7 @@
 import { plainDoi } from '#core/model/doi.ts'
 import { BOOKTITLE_DUP_TYPES } from '#core/model/item.ts'
 import { splitList } from '#core/model/lists.ts'
+import { MONTH_KEYS } from '#core/model/values.ts'
 import { ATTRIBUTE, child, listed, readXml, xmlText } from '#core/shared/xml.ts'
 import { joinNames } from './foreignNames.ts'
 
@@ -29,6 +30,8 @@ const PUBLISHER_FIELDS = new Map([
   ['phdthesis', 'School'],
   ['mastersthesis', 'School'],
   ['techreport', 'Institution'],
+  ['thesis', 'Institution'],
+  ['report', 'Institution'],
 ])
 
 /** Where BibTeX looks for whom other programs call the publisher. */
@@ -107,6 +110,20 @@ const RIS_TYPES: Record<string, string> = {
   UNPB: 'unpublished',
 }
 
+/** What is found by its day alone. */
+const DATED = new Set(['NEWS', 'MGZN', 'PCOMM'])
+
+const monthName = (month: number): string => new Date(2000, month - 1).toLocaleString('en-US', { month: 'long' })
+
+/** `1912/04/16/` and `1912 Apr 16` → `April 16`; what isn't a month stays as it is: `1912///Spring` → `Spring` */
+function monthAndDayOf(date: string): string {
+  const [, given = '', day] = /^\d{4}[\s/-](\d\d?|[a-z]{3,})\.?(?:[\s/-](\d\d?)?)?(?:[/T].*)?$/i.exec(date) ?? []
+  const month = Number(given) || MONTH_KEYS.indexOf(given.slice(0, 3).toLowerCase()) + 1
+  if (month >= 1 && month <= 12) return [monthName(month), Number(day)].filter(Boolean).join(' ')
+  const withoutYear = date.replace(/[\s,/]*\b\d{4}\b[\s/]*/, '')
+  return /\p{L}/u.test(withoutYear) ? withoutYear : ''
+}
+
 /** A copied title may hold a line separator (U+2028), which "." doesn't match. */
 const RIS_LINE = /^([A-Z][A-Z0-9]) {2}- ?([^\r]*)$|^[A-Z][A-Z0-9] +-/
 
@@ -123,11 +140,13 @@ export function parseRis(text: string): ImportRecord[] {
 
 function risRecord(record: TaggedValue[]): ImportRecord {
   const { all, last } = finderIn(record)
-  const entryType = typeIn(RIS_TYPES, last('TY').toUpperCase())
+  const type = last('TY').toUpperCase()
+  const entryType = typeIn(RIS_TYPES, type)
   const isPart = BOOKTITLE_DUP_TYPES.has(entryType)
   const book = last('BT')
   const [firstPage, lastPage] = [last('SP'), last('EP')]
-  const dates = all('PY', 'Y1')
+  const dates = [...all('DA'), ...all('PY', 'Y1')]
+  const articleNumber = entryType === 'article' ? last('C7') : ''
   const number = last('SN')
   return recordOf(entryType, {
     Author: joinNames(all('AU', 'A1')),
@@ -136,9 +155,11 @@ function risRecord(record: TaggedValue[]): ImportRecord {
     ...containerFields(entryType, (isPart && book) || last('T2', 'JO', 'JF'), last('T3')),
     // Some only tell the days: `27-30 June 2016`
     Year: dates.findLast(date => /^\d{4}/.test(date))?.slice(0, 4) ?? dates[0] ?? '',
+    Month: (DATED.has(type) && dates.map(monthAndDayOf).find(Boolean)) || '',
     Volume: last('VL'),
     Number: last('IS'),
     Pages: firstPage && lastPage ? `${firstPage}--${lastPage}` : firstPage,
+    Eid: articleNumber === firstPage ? '' : articleNumber,
     Edition: last('ET'),
     [publisherField(entryType)]: last('PB'),
     Address: last('CY'),

@@ -2,9 +2,10 @@
 
 import type { OnlineResult } from '#core/shared/contract.ts'
 import { child, listed, xmlText, type XmlNode } from '#core/shared/xml.ts'
-import { wholeName } from '../../store/foreignNames.ts'
+import { joinNames, wholeName } from '../../store/foreignNames.ts'
 import { publisherField } from '../../store/importReaders.ts'
 import { htmlAt, makeResult, resolvable, textAt, textOfHtml } from './hits.ts'
+import { withSubtitle } from './titles.ts'
 
 const CROSSREF_TYPE: Record<string, string> = {
   'journal-article': 'article',
@@ -29,26 +30,37 @@ function placeOf(work: XmlNode, entryType: string): { venue: string; series: str
   return { venue, series: first === venue ? '' : first }
 }
 
+interface Person {
+  stored: string
+  shown: string
+}
+
+const peopleAt = (work: XmlNode, role: 'author' | 'editor'): Person[] =>
+  listed(child(work, role)).flatMap(person => {
+    const [family, given, name] = [htmlAt(person, 'family'), htmlAt(person, 'given'), htmlAt(person, 'name')]
+    if (family && given) return { stored: `${family}, ${given}`, shown: `${given} ${family}` }
+    const whole = family || name
+    return whole ? { stored: wholeName(whole), shown: whole } : []
+  })
+
 export const parseCrossref = (answer: XmlNode): OnlineResult[] =>
   listed(child(answer, 'message', 'items')).map(work => {
     const text = (...path: string[]) => htmlAt(work, ...path)
-    const people = listed(child(work, 'author')).map(person => {
-      const [family, given, name] = [htmlAt(person, 'family'), htmlAt(person, 'given'), htmlAt(person, 'name')]
-      return family && given
-        ? { stored: `${family}, ${given}`, shown: `${given} ${family}` }
-        : { stored: wholeName(family || name), shown: family || name }
-    })
     const [date] = listed(child(work, 'issued', 'date-parts'))
     const entryType = CROSSREF_TYPE[text('type')] ?? 'article'
     const { venue, series } = placeOf(work, entryType)
+    const authors = peopleAt(work, 'author')
+    // A chapter has them too, but they are those of its book.
+    const editors = entryType === 'book' && !authors.length ? peopleAt(work, 'editor') : []
     return makeResult('crossref', entryType, {
-      title: text('title'),
-      authors: people.map(({ stored }) => stored),
-      authorsShown: people.map(({ shown }) => shown),
+      title: withSubtitle(text('title'), text('subtitle')),
+      authors: authors.map(({ stored }) => stored),
+      authorsShown: [...authors, ...editors].map(({ shown }) => shown),
       year: xmlText(listed(date)[0]),
       venue,
       ...resolvable(textAt(work, 'DOI')),
       more: {
+        Editor: joinNames(editors.map(({ stored }) => stored)),
         Series: series,
         Volume: text('volume'),
         Number: text('issue'),

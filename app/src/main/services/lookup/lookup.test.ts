@@ -5,6 +5,7 @@ import { parseCrossref } from './crossref.ts'
 import { makeResult, readJson } from './hits.ts'
 import { extractArxivId, extractDoi } from './identifiers.ts'
 import { parseOpenAlex } from './openalex.ts'
+import { parseOpenLibrary } from './openLibrary.ts'
 import { parsePubmed } from './pubmed.ts'
 import { NoAnswer, searchArxivById, searchDoi, searchOnline } from './sources.ts'
 
@@ -15,6 +16,7 @@ test.each([
   ['ArXiv: 1109.1549v2 [math.PR]', undefined, '1109.1549v2'],
   ['arxiv.org/pdf/math-ph/0504030v1', undefined, 'math-ph/0504030v1'],
   ['1109.1549', undefined, undefined],
+  ['https://doi.org/10.48550/arXiv.1706.03762.', '10.48550/arXiv.1706.03762', '1706.03762'],
 ])('identifiers in "%s"', (text, doi, arxivId) => {
   expect([extractDoi(text), extractArxivId(text)]).toEqual([doi, arxivId])
 })
@@ -62,6 +64,37 @@ test('a CrossRef work becomes fields that BibTeX and TeX can read', () => {
   expect(book!.fields).toEqual({ Series: 'Lecture Notes', Publisher: 'P' })
   expect(thesis!.fields).toEqual({ School: 'University of Life' })
   expect(report).toMatchObject({ entryType: 'article', fields: {} })
+})
+
+test.each([
+  ['XGBoost', 'A Scalable System', 'XGBoost: A Scalable System'],
+  ['Why Whales?', 'An Essay', 'Why Whales? An Essay'],
+  ['XGBoost: a scalable system', 'A Scalable System.', 'XGBoost: a scalable system'],
+  ['XGBoost', 'XGBoost &#8211; A Scalable System', 'XGBoost – A Scalable System'],
+  ['Art', 'Artists and the Start', 'Art: Artists and the Start'],
+  ['The Start', 'Art', 'The Start: Art'],
+  ['物理', '入门', '物理: 入门'],
+  ['Wale', ['Ein Essay', 'An Essay'], 'Wale: Ein Essay'], // the second one translates it
+  ['Whales', [], 'Whales'],
+])('the title "%s" with the subtitle "%s" is "%s"', (title, subtitle, whole) => {
+  const [work] = parseCrossref({ message: { items: [{ title: [title], subtitle }] } })
+  const [book] = parseOpenLibrary({ 'ISBN:1': { title, subtitle } }, '1')
+  expect([work!.title, work!.fields.Title, book!.title]).toEqual([whole, whole, whole])
+})
+
+test('editors stand for the missing authors of whole books only', () => {
+  const editor = [{ family: 'Roe', given: 'Ada' }, { name: 'Seal Board' }]
+  const items = [
+    { type: 'edited-book', author: [{}], editor },
+    { type: 'book', author: [{ family: 'Li' }], editor },
+    { type: 'book-chapter', editor },
+  ]
+  const found = parseCrossref({ message: { items } })
+  expect(found.map(({ authorsDisplay, fields }) => [authorsDisplay, fields])).toEqual([
+    ['Ada Roe, Seal Board', { Editor: 'Roe, Ada and {Seal Board}' }],
+    ['Li', { Author: 'Li' }],
+    ['', {}],
+  ])
 })
 
 test('a "~" stays a sign, but in formulas, in addresses and in the TeX of arXiv', () => {
@@ -188,10 +221,18 @@ test('a look-up asks for the bare identifier, and for none not at all', async ()
   })
   for (const doi of ['doi: 10.1000/a{\\_}b%3Cc', ' ']) expect(await searchDoi(doi)).toEqual([])
   for (const id of ['arXiv: 1109.1549', 'arxiv:']) expect(await searchArxivById(id)).toEqual([])
+  // CrossRef doesn't know the DOIs of arXiv, and arXiv finds no words in them.
+  expect(await searchOnline('arxiv', '10.48550/arXiv.1706.03762')).toEqual([])
+  for (const doi of ['https://doi.org/10.48550/arXiv.1706.03762', '10.48550/arxiv.math/0309136', 'arXiv:1706.03762v2'])
+    expect(await searchDoi(doi)).toEqual([])
   await expect(searchDoi('10.1000/gone')).rejects.toThrow('DOI lookup HTTP 404')
   expect(asked.map(url => url.replace(/^.*\//, ''))).toEqual([
     '10.1000%2Fa_b%3Cc',
     'query?id_list=1109.1549&max_results=1',
+    'query?id_list=1706.03762&max_results=1',
+    'query?id_list=1706.03762&max_results=1',
+    'query?id_list=math%2F0309136&max_results=1',
+    'query?id_list=1706.03762v2&max_results=1',
     '10.1000%2Fgone',
   ])
   vi.stubGlobal('fetch', () => Promise.reject(new TypeError('fetch failed', { cause: new Error('no such host') })))

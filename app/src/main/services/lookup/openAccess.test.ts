@@ -3,12 +3,12 @@ import {
   crossrefResolve,
   firstAuthorSurname,
   locateOa,
-  normalizeTitle,
   scoreCandidate,
   setContactEmail,
   unpaywallPdf,
   type OaCandidate,
 } from './openAccess.ts'
+import { normalizeTitle } from './titles.ts'
 
 afterEach(() => {
   setContactEmail('')
@@ -31,6 +31,9 @@ test.each([
 const whales = { title: 'The Songs of Whales', year: '2001', authorLast: 'Roe' }
 const found: OaCandidate = { doi: '10.1/1', title: 'Songs of the whales', year: 2001, authors: ['Ada Roe'] }
 
+const short = { ...whales, title: 'XGBoost' }
+const whole = { title: 'XGBoost: a scalable tree boosting system', mainTitle: 'XGBoost' }
+
 test.each([
   ['the same words', whales, found, 'confident'],
   ['a year beside it', whales, { ...found, year: 2002 }, 'confident'],
@@ -40,6 +43,15 @@ test.each([
   ['an accent more', whales, { ...found, authors: ['Ada Roé'] }, 'confident'],
   ['a longer title', whales, { ...found, title: 'The songs of whales: a study of twelve years at sea' }, 'confident'],
   ['two of many words', { ...whales, title: 'Whale songs' }, { ...found, title: 'Whale songs at sea' }, 'plausible'],
+  ['a subtitle that the entry lacks', short, { ...found, ...whole }, 'confident'],
+  ['a subtitle that the service lacks', { ...whales, ...whole }, { ...found, title: short.title }, 'confident'],
+  ['a subtitle in the title', { ...whales, title: whole.title }, { ...found, ...whole }, 'confident'],
+  [
+    'two subtitles',
+    { ...whales, ...whole },
+    { ...found, title: 'XGBoost: notes for teachers', mainTitle: 'XGBoost' },
+    'another',
+  ],
   ['no title', { ...whales, title: '?' }, { ...found, title: '!' }, 'another'],
   ['one Latin word', { ...whales, title: 'AI在医学中的应用' }, { ...found, title: 'AI与法律' }, 'another'],
 ])('%s: %j and %j', (_, ours, theirs, expected) => {
@@ -136,14 +148,21 @@ test('the free copy is the best one, or the first that is a PDF', async () => {
 test('works are found by their title', async () => {
   setContactEmail('ada@x.org')
   const author = [{ family: 'Roe', given: 'Ada' }, { name: 'Seal Board' }, { family: null, name: null }]
-  const work = { DOI: '10.1/A', title: ['<i>Phoca</i> &amp; us'], author, issued: { 'date-parts': [[2001, 5]] } }
+  const title = { title: ['<i>Phoca</i> &amp; us'], subtitle: ['A Life'] }
+  const work = { DOI: '10.1/A', ...title, author, issued: { 'date-parts': [[2001, 5]] } }
   const asked = answer({ message: { items: [work, { DOI: null, title: [], issued: { 'date-parts': [[null]] } }] } })
   expect(await crossrefResolve({ doi: '', ...whales, title: 'Phoca & us' })).toEqual([
-    { doi: '10.1/A', title: 'Phoca & us', year: 2001, authors: ['Ada Roe', 'Seal Board'] },
+    {
+      doi: '10.1/A',
+      title: 'Phoca & us: A Life',
+      mainTitle: 'Phoca & us',
+      year: 2001,
+      authors: ['Ada Roe', 'Seal Board'],
+    },
     { title: '', authors: [] },
   ])
   expect(asked).toEqual([
-    'https://api.crossref.org/works?query.bibliographic=Phoca+%26+us&rows=5&select=DOI%2Ctitle%2Cauthor%2Cissued&mailto=ada%40x.org',
+    'https://api.crossref.org/works?query.bibliographic=Phoca+%26+us&rows=5&select=DOI%2Ctitle%2Csubtitle%2Cauthor%2Cissued&mailto=ada%40x.org',
     'Quireworks (bibliography manager) (mailto:ada@x.org)',
   ])
 })

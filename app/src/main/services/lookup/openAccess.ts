@@ -7,12 +7,12 @@ import { child, listed, type XmlNode } from '#core/shared/xml.ts'
 import { toDisplay } from '#core/tex/display.ts'
 import { overHttps, politeGet, rateLimitError, UA } from '../net.ts'
 import { parseCrossref } from './crossref.ts'
-import { readJson, textAt } from './hits.ts'
+import { htmlAt, readJson, textAt } from './hits.ts'
+import { normalizeTitle, type Titled } from './titles.ts'
 
 /** What is known of the publication; any text may be empty. */
-export interface OaInput {
+export interface OaInput extends Titled {
   doi: string
-  title: string
   year: string
   /** The surname of the first author. */
   authorLast: string
@@ -29,9 +29,8 @@ export interface OaPdfHit {
   license?: string
 }
 
-export interface OaCandidate {
+export interface OaCandidate extends Titled {
   doi?: string
-  title: string
   year?: number
   /** As people read them. */
   authors: string[]
@@ -44,16 +43,6 @@ export interface OaLookupDeps {
 
 // ---- How alike two works are
 
-/** The words of a title, whatever its TeX, accents and punctuation: `{\"U}ber $x$-rays` → `uber rays` */
-export const normalizeTitle = (text: string): string =>
-  toDisplay(text)
-    .replace(/\$[^$]*\$/g, ' ')
-    .normalize('NFKD')
-    .replace(/[\u0300-\u036f]/g, '')
-    .toLowerCase()
-    .replace(/[^\p{L}\p{M}\p{N}]+/gu, ' ')
-    .trim()
-
 const titleTokens = (text: string): Set<string> => new Set(normalizeTitle(text).split(' ').filter(Boolean))
 
 export function firstAuthorSurname(authors: string): string {
@@ -61,23 +50,37 @@ export function firstAuthorSurname(authors: string): string {
   return first ? toDisplay(`${first.von} ${first.last}`).trim() : ''
 }
 
-export function scoreCandidate(
-  { title, year, authorLast }: Omit<OaInput, 'doi'>,
-  candidate: OaCandidate,
-): { score: number; confident: boolean; plausible: boolean } {
-  const [ours, theirs] = [titleTokens(title), titleTokens(candidate.title)]
+interface Likeness {
+  score: number
+  strong: boolean
+  plausible: boolean
+}
+
+function compareTitles(title: string, other: string): Likeness {
+  const [ours, theirs] = [titleTokens(title), titleTokens(other)]
   const shared = ours.intersection(theirs).size
   const jaccard = shared && shared / ours.union(theirs).size
   const coverage = shared && shared / ours.size
   const isAlike = (least: number, covered: number) => jaccard >= least || (coverage >= covered && ours.size >= 3)
+  return { score: Math.max(jaccard, coverage), strong: isAlike(0.7, 0.85), plausible: isAlike(0.45, 0.7) }
+}
+
+export function scoreCandidate(
+  { title, mainTitle, year, authorLast }: Omit<OaInput, 'doi'>,
+  candidate: OaCandidate,
+): { score: number; confident: boolean; plausible: boolean } {
+  const titles = [compareTitles(title, candidate.title)]
+  // Where only one of the two has a subtitle, the other may leave it out.
+  if (!mainTitle !== !candidate.mainTitle)
+    titles.push(compareTitles(mainTitle ?? title, candidate.mainTitle ?? candidate.title))
 
   const yearFits = !year || candidate.year === undefined || Math.abs(Number(year) - candidate.year) <= 1
   const surname = normalizeTitle(authorLast)
   const authorFits = !surname || candidate.authors.some(author => normalizeTitle(author).includes(surname))
   return {
-    score: Math.max(jaccard, coverage),
-    confident: isAlike(0.7, 0.85) && yearFits && authorFits,
-    plausible: isAlike(0.45, 0.7) && yearFits,
+    score: Math.max(...titles.map(({ score }) => score)),
+    confident: titles.some(({ strong }) => strong) && yearFits && authorFits,
+    plausible: titles.some(({ plausible }) => plausible) && yearFits,
   }
 }
 
@@ -160,14 +163,16 @@ export async function crossrefResolve({ title }: OaInput): Promise<OaCandidate[]
   const query = new URLSearchParams({
     'query.bibliographic': title,
     rows: '5',
-    select: 'DOI,title,author,issued',
+    select: 'DOI,title,subtitle,author,issued',
     ...(contactEmail && { mailto: contactEmail }),
   })
   const userAgent = contactEmail ? `${UA} (mailto:${encodeURI(contactEmail)})` : UA
   const answer = readAnswer(await politeGet(`https://api.crossref.org/works?${query}`, userAgent))
-  return parseCrossref(answer).map(({ doi, title: found, year, authorsDisplay }) => ({
+  const works = listed(child(answer, 'message', 'items'))
+  return parseCrossref(answer).map(({ doi, title: found, year, authorsDisplay }, index) => ({
     ...(doi && { doi }),
     title: found,
+    ...(textAt(works[index], 'subtitle') && { mainTitle: htmlAt(works[index], 'title') }),
     ...(year && { year: Number(year) }),
     authors: authorsDisplay.split(', ').filter(Boolean),
   }))

@@ -3,6 +3,7 @@
 import type { OnlineResult } from '#core/shared/contract.ts'
 import { child, listed, type XmlNode } from '#core/shared/xml.ts'
 import { htmlAt, makeResult, textAt } from './hits.ts'
+import { withSubtitle } from './titles.ts'
 
 /** At most one: the answer is a record from what was asked for to what was found. */
 export function parseOpenLibrary(answer: XmlNode, isbn: string): OnlineResult[] {
@@ -14,7 +15,7 @@ export function parseOpenLibrary(answer: XmlNode, isbn: string): OnlineResult[] 
       .filter(Boolean)
   return [
     makeResult('isbn', 'book', {
-      title: htmlAt(book, 'title'),
+      title: withSubtitle(htmlAt(book, 'title'), htmlAt(book, 'subtitle')),
       authors: names('authors'),
       year: /\d{4}/.exec(htmlAt(book, 'publish_date'))?.[0] ?? '',
       more: {

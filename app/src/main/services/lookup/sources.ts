@@ -8,6 +8,7 @@ import { fetchWithTimeout, readText, UA } from '../net.ts'
 import { parseArxiv } from './arxiv.ts'
 import { parseCrossref } from './crossref.ts'
 import { readJson, textAt } from './hits.ts'
+import { extractArxivId } from './identifiers.ts'
 import { parseOpenAlex } from './openalex.ts'
 import { parseOpenLibrary } from './openLibrary.ts'
 import { parsePubmed } from './pubmed.ts'
@@ -39,14 +40,19 @@ const SOURCES: Record<OnlineSource | 'arxivId', Source> = {
   doi: {
     wanted: plainDoi,
     async find(doi, ask) {
+      // CrossRef has none of arXiv's own DOIs.
+      if (extractArxivId(doi)) return SOURCES.arxiv.find(doi, ask)
       const work = child(readJson(await ask('DOI lookup', `${CROSSREF}/${part(doi)}`)), 'message')
       return work === undefined ? [] : parseCrossref({ message: { items: [work] } })
     },
   },
   arxiv: {
     wanted: asTyped,
-    find: async (query, ask) =>
-      parseArxiv(await ask('arXiv', `${ARXIV}?search_query=${part(`all:${query}`)}&max_results=20`)),
+    async find(query, ask) {
+      const id = extractArxivId(query)
+      if (id) return SOURCES.arxivId.find(id, ask)
+      return parseArxiv(await ask('arXiv', `${ARXIV}?search_query=${part(`all:${query}`)}&max_results=20`))
+    },
   },
   arxivId: {
     wanted: query => query.trim().replace(/^arxiv:\s*/i, ''),

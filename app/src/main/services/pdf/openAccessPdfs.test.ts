@@ -70,6 +70,14 @@ test("a chapter doesn't get the PDF of its book", async () => {
   expect(statuses.toSorted()).toEqual(['book attached', 'chapter skipped'])
 })
 
+test('a search by title has the subtitle, which may be missing in what is found', async () => {
+  const { results } = await find(
+    '@book{a, title = {On the Growth of Things}, subtitle = {Seven Lectures for Young Gardeners and Their Parents}}',
+    () => 'https://a.org/t',
+  )
+  expect(results[0]!.status).toBe('attached')
+})
+
 test('a paper of the same title gets no PDF of another year', async () => {
   const work = 'author = {Doe, Ann}, title = {On the Growth of Things}'
   const { results } = await find(

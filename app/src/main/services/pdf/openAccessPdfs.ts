@@ -14,6 +14,7 @@ import { getSettings } from '../../settings.ts'
 import type { Shell } from '../../shell.ts'
 import { extractDoi } from '../lookup/identifiers.ts'
 import { firstAuthorSurname, locateOa, setContactEmail, type OaInput } from '../lookup/openAccess.ts'
+import { titleOfEntry } from '../lookup/titles.ts'
 import { downloadPdf, rememberFetchableUrl } from '../net.ts'
 
 /** So many entries are looked up at once. */
@@ -107,7 +108,7 @@ function inputOf(item: BibItem): OaInput {
   const address = plainDoi(item.stringValueOfField('Url'))
   return {
     doi: plainDoi(item.stringValueOfField('Doi')) || (/^10\.\d/.test(address) ? address : (extractDoi(address) ?? '')),
-    title: toDisplay(item.stringValueOfField('Title')).trim(),
+    ...titleOfEntry(item),
     year: toDisplay(textInEither(item, 'Year', true)).trim(),
     authorLast: firstAuthorSurname(item.stringValueOfField('Author', true)),
   }

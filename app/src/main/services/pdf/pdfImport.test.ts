@@ -87,9 +87,9 @@ test('a service that is silent twice in a row is asked no more', async () => {
 useFolder()
 afterEach(() => vi.unstubAllGlobals())
 
-/** Drops PDFs, each with its text, onto the library. */
+/** Drops PDFs, each with the text of its pages, onto the library. */
 function drop(documentId: string, texts: Record<string, string>) {
-  const pool = { pages: async (path: string) => [texts[path]!] }
+  const pool = { pages: async (path: string) => texts[path]!.split('\f') }
   return importFilesSmart({ store, indexing: { pool } } as unknown as Shell, documentId, Object.keys(texts))
 }
 
@@ -101,6 +101,27 @@ test('a PDF joins its entry unless that has the same file, whatever their names'
   for (const path of [first, supplement, copy, first])
     expect((await drop(documentId, { [path]: 'doi:10.1000/x' })).summary).toMatchObject({ linked: 1 })
   expect(pathsOf(documentId, ids[0]).filter(url => url.endsWith('.pdf'))).toEqual([first, supplement])
+})
+
+test('a preprint joins its entry by its number or by its DOI, whichever the two have', async () => {
+  const { documentId, ids } = open(`@misc{a, eprint = {2101.00001v1}} @misc{b, doi = {10.48550/arXiv.2101.00002}}`)
+  const { addedIds } = await drop(documentId, {
+    [file('a.pdf')]: 'https://doi.org/10.48550/arXiv.2101.00001',
+    [file('b.pdf')]: 'arXiv:2101.00002v3 [cs.LG]',
+  })
+  expect(addedIds).toEqual(ids)
+})
+
+test('a citing paper may name the main title; the subtitle of a book is not that of its chapters', async () => {
+  const { documentId, ids } = open(`@incollection{c, title = {Ends}, doi = {10.1000/c}, crossref = {b}}
+    @book{b, title = {Emma}, subtitle = {A Novel}, doi = {10.1000/b}}`)
+  const { addedIds, summary } = await drop(documentId, {
+    [file('chapter.pdf')]: 'Ends\fdoi:10.1000/c',
+    [file('citing.pdf')]: 'On Emma\fdoi:10.1000/b',
+    [file('book.pdf')]: 'Emma\nA Novel\fdoi:10.1000/b',
+  })
+  expect(addedIds).toEqual(ids)
+  expect(summary).toMatchObject({ linked: 2, review: 1 })
 })
 
 test('all preprints of one drop are recognised, though arXiv refuses whoever asks again too soon', async () => {

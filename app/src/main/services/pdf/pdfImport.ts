@@ -5,12 +5,12 @@
 import { basename, parse } from 'node:path'
 import { setImmediate } from 'node:timers/promises'
 import type { ImportResult, ImportSummary, OnlineResult, StagedReview } from '#core/shared/contract.ts'
-import { toDisplay } from '#core/tex/display.ts'
 import { isFolder } from '../../disk/isFolder.ts'
 import { sameBytes } from '../../disk/sameBytes.ts'
 import type { Shell } from '../../shell.ts'
-import { extractArxivId, extractDoi } from '../lookup/identifiers.ts'
+import { arxivDoi, extractArxivId, extractDoi } from '../lookup/identifiers.ts'
 import { NoAnswer, searchArxivById, searchDoi } from '../lookup/sources.ts'
+import { titleOfEntry } from '../lookup/titles.ts'
 
 /** What an import needs of the library and the services. */
 export interface SmartImportDeps {
@@ -121,8 +121,14 @@ export async function importFilesSmart(
   const others = paths.filter(path => !isPdf(path))
   const { addedIds, review, summary } = await importPdfsSmart(paths.filter(isPdf), {
     pages: path => indexing.pool.pages(path, PAGES),
-    findExisting: (kind, id) => store.findItemByIdentifier(documentId, { [kind]: id }),
-    titleOf: itemId => toDisplay(store.fieldValue(documentId, itemId, 'Title')),
+    findExisting(kind, id) {
+      const arxivId = kind === 'arxivId' ? id : extractArxivId(id)
+      return store.findItemByIdentifier(documentId, arxivId ? { arxivId, doi: arxivDoi(arxivId) } : { doi: id })
+    },
+    titleOf(itemId) {
+      const item = store.itemById(documentId, itemId)!
+      return titleOfEntry(item, item.isFieldInherited('Title')).title
+    },
     hasFile: (itemId, path) => store.itemPdfPaths(documentId, itemId).some(attached => sameBytes(attached, path)),
     addAttachment: (itemId, path) => void store.addAttachments(documentId, itemId, [path]),
     lookUp: { doi: searchDoi, arxivId: searchArxivById },
