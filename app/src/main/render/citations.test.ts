@@ -60,6 +60,15 @@ addStyle(
   styleOf('in-text', '<layout delimiter=", "><text variable="citation-number" prefix="[" suffix="]"/></layout>'),
 )
 addStyle(
+  'first year in brackets',
+  styleOf(
+    'in-text',
+    `<layout prefix="(" suffix=")"><names variable="author"><name form="short"/></names>
+    <date variable="original-date" prefix=" [" suffix="]"><date-part name="year"/></date>
+    <date variable="issued" prefix=" "><date-part name="year"/></date></layout>`,
+  ),
+)
+addStyle(
   'footnotes',
   styleOf(
     'note',
@@ -233,6 +242,47 @@ test.each([
   const [item] = library(`@book{t, title = {${title}}}`).values()
   expect(htmlToPlain(formatCitation(item!, 'capitals'))).toBe(text)
   expect(cslBibliography([item!], 'capitals').trim()).toBe(text)
+})
+
+test.each([
+  ['The New England journal of medicine', 'The New England Journal of Medicine'],
+  ['Journal of the American chemical society', 'Journal of the American Chemical Society'],
+  ['Archiv f{\\"u}r neue geschichte', 'Archiv für neue geschichte'],
+  ["Revue d'histoire moderne", 'Revue d’histoire moderne'],
+  ['Revista de historia social', 'Revista de historia social'],
+  ['Вопросы истории', 'Вопросы истории'],
+  ['npj Quantum Information', 'npj Quantum Information'],
+])('a style that writes capitals: the journal %s', (journal, text) => {
+  const [item] = library(`@article{t, title = {T}, journal = {${journal}}}`).values()
+  expect(cslBibliography([item!], 'apa').trim()).toBe(`T. (n.d.). ${text}.`)
+})
+
+addStyle(
+  'number and pages',
+  `<style xmlns="http://purl.org/net/xbiblio/csl" version="1.0" class="in-text"><info/><citation><layout/></citation>
+  <bibliography><sort><key variable="title"/></sort><layout suffix=".">
+  <group delimiter=", "><text variable="title"/><text variable="number"/><text variable="page" prefix="p. "/></group>
+  </layout></bibliography></style>`,
+)
+test.each([
+  ['number and pages', 'Yak, A7, p. 1–9. Zoo, p. A6.'],
+  ['apa', 'Yak. (n.d.). J, Article A7. Zoo. (n.d.). J, Article A6.'],
+])('the number of an article stands once in the style %s', (style, text) => {
+  const articles = library(`
+    @article{z, title={Zoo}, journal={J}, eid={A6}}
+    @article{y, title={Yak}, journal={J}, eid={A7}, pages={1--9}}`)
+  expect(htmlToPlain(cslBibliography([...articles.values()], style, 'html'))).toBe(text)
+})
+
+test.each([
+  ['apa', 'year=97', 'Doe (97 C.E.)'],
+  ['harvard1', 'date={-0043}', 'Doe (44 BC)'],
+  ['apa', 'year={44 BC}', 'Doe (44 BC)'],
+  ['apa', 'year=1996, origdate={1919-05}', 'Doe (1919/1996)'],
+  ['first year in brackets', 'year=1996, origdate=1919', 'Doe ([1919] 1996)'],
+])('a date in the text in %s: %s', (style, fields, text) => {
+  const [item] = library(`@book{d, author={Doe, Ann}, title={T}, ${fields}}`).values()
+  expect(cslCitation([item!], style, { mode: 'textual' })).toBe(text)
 })
 
 test('an escaped character does not part a name', () => {

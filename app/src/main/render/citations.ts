@@ -52,17 +52,26 @@ const withParenNotes = (paren: string, prenote: string, postnote: string): strin
     ? paren[0] + withNotes(paren.slice(1, -1), prenote, postnote) + paren.at(-1)
     : withNotes(paren, prenote, postnote)
 
-/** What stands for the date of a work: its year, the word for none, or what its entry has instead, as "in press". */
+const yearsOf = (date: CslItem['issued']): string[] =>
+  !date ? [] : 'literal' in date ? [date.literal] : date['date-parts'].map(([year]) => String(Math.abs(year!)))
+
+/**
+ * What stands for the date of a work: its year, the word for none, or what its entry has instead, as "in press". The year
+ * in which it first appeared may stand before: "1919/1996", "[1919] 1996".
+ */
 function datesOf(works: readonly CslItem[]): string {
-  const literals = works.flatMap(({ issued }) => (issued && 'literal' in issued ? [RegExp.escape(issued.literal)] : []))
-  const date = `(?:\\d{4}(?:–\\d{4})?|n\\.d\\.|no date${literals.map(text => `|${text}`).join('')})(?:[- ]?[a-z])?`
+  const own = works
+    .flatMap(work => [...yearsOf(work.issued), ...yearsOf(work['original-date'])])
+    .map(year => RegExp.escape(year))
+  const year = `(?:${['\\d{4}', 'n\\.d\\.', 'no date', ...own].join('|')})(?: (?:AD|BC|C\\.E\\.|B\\.C\\.E\\.))?`
+  const date = `(?:${year}/|\\[${year}\\] |\\(${year}\\) )?${year}(?:–${year})?(?:[- ]?[a-z])?`
   return `${date}(?:,\\s*${date})*`
 }
 
 /** "(Smith, 2020; Doe, n.d.)" as it stands in a sentence: "Smith (2020); Doe (n.d.)". */
 function toTextual(paren: string, prenote: string, postnote: string, cited: readonly CslItem[]): string {
   const inner = ENCLOSED.test(paren) ? paren.slice(1, -1) : paren
-  const nameAndDates = new RegExp(`^(.+?),?(”?)\\s*(${datesOf(cited)})$`)
+  const nameAndDates = new RegExp(`^(\\P{L}*\\p{L}.*?),?(”?)\\s*(${datesOf(cited)})$`, 'u')
   // In HTML a ";" also ends an escaped character.
   const works = inner.split(/(?<!&#\d+);/).map(work => work.trim())
   if (!works.some(work => nameAndDates.test(work))) return withParenNotes(paren, prenote, postnote)

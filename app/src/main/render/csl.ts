@@ -41,6 +41,8 @@ export interface CslItem {
   editor?: CslName[]
   translator?: CslName[]
   issued?: CslDate | undefined
+  /** When a work first appeared that was printed again. */
+  'original-date'?: CslDate | undefined
   /** When somebody read it at its address. */
   accessed?: CslDate | undefined
 }
@@ -112,14 +114,18 @@ const TEXTS = [
 /** A part that names no whole: styles would write "In" before nothing. */
 const STANDING_ALONE: Record<string, string> = { chapter: 'book', 'paper-conference': 'document' }
 
+/** An article that has a number instead of pages. */
+const isNumbered = ({ number, page }: CslItem): boolean => page !== undefined && page === number
+
 /** The item as it is to be printed. */
-function printed(item: CslItem, id: string): CslItem {
+function printed(item: CslItem, id: string, pageIsEnough = false): CslItem {
   const record = { ...item, id }
+  if (pageIsEnough && isNumbered(item)) delete record.number
   if (!record['container-title']) record.type = STANDING_ALONE[record.type] ?? record.type
   for (const field of TEXTS) if (record[field]) record[field] = typeset(record[field])
   for (const field of NUMBERS) if (record[field]) record[field] = oneNumber(record[field], field)
   // In B12-1–B12-9 and in the number of an article, hyphens lead to no other page.
-  if (record.page?.includes('–') || item.page === item.number) record.page = record.page?.replaceAll('-', '\\-')
+  if (record.page?.includes('–') || isNumbered(item)) record.page = record.page?.replaceAll('-', '\\-')
   // It only has to know whose titles get capitals. Of a Hungarian or Chinese work it would turn the names round.
   if (record.language) record.language = record.language === 'en' ? 'en' : 'und'
   for (const field of ['author', 'editor', 'translator'] as const)
@@ -136,8 +142,24 @@ export const citable = (items: readonly CslItem[]): CslItem[] =>
 
 const LOCALE = 'en-US'
 
+/** Some styles print the number of an article, and then its pages, which are that number again. */
+function printsNumberTwice(engine: Engine): boolean {
+  const work = { type: 'article-journal', title: 'x', 'container-title': 'x', volume: '1', number: 'e77', page: 'e77' }
+  engine.sys.retrieveItem = id => printed({ ...work, id, author: [{ family: 'x', given: 'x' }] }, id)
+  engine.updateItems(['0'])
+  const [, references = []] = engine.makeBibliography() || []
+  engine.updateItems([])
+  return references.join().split(work.number).length > 2
+}
+
+interface Held {
+  engine: Engine
+  works?: readonly CslItem[] | undefined
+  printsNumberTwice?: boolean
+}
+
 /** By the text of the style: one that is registered anew gets a new engine. */
-const engines = new Map<string, { engine: Engine; works?: readonly CslItem[] | undefined }>()
+const engines = new Map<string, Held>()
 
 /**
  * The style's engine with the works, which it knows by their places in the list: ids reach its HTML unescaped. The
@@ -156,7 +178,8 @@ function engineWith(works: readonly CslItem[], style: string, format: Format, in
   if (!isReady) {
     held.works = undefined
     engine.updateItems([])
-    engine.sys.retrieveItem = id => works[Number(id)] && printed(works[Number(id)]!, id)
+    const pageIsEnough = works.some(isNumbered) && (held.printsNumberTwice ??= printsNumberTwice(engine))
+    engine.sys.retrieveItem = id => works[Number(id)] && printed(works[Number(id)]!, id, pageIsEnough)
     engine.updateItems(Array.from(works.keys(), String), inGivenOrder)
     if (!inGivenOrder) held.works = works
   }

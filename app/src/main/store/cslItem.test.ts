@@ -181,6 +181,8 @@ test.each<[string, Omit<CslItem, 'id'>]>([
     ['journal={J}, series={newseries}', 'J, New Series'],
     ['journal={J}, series={Series B}', 'J, Series B'],
     ['journal={J, Series B}, series={Series B}', 'J, Series B'],
+    ['journal={Journal}, series={A}', 'Journal, A'],
+    ['journal={J. Phys. A: Math. Gen.}, series={A}', 'J. Phys. A: Math. Gen.'],
   ].map(([journal, container]): [string, Omit<CslItem, 'id'>] => [
     `@article{k, author={Doe, Ann}, title={T}, ${journal}, volume=3, articleno=7, year={2001--2002}}`,
     {
@@ -194,6 +196,42 @@ test.each<[string, Omit<CslItem, 'id'>]>([
       issued: { 'date-parts': [[2001], [2002]] },
     },
   ]),
+  ...['xvi+496', '496 pp.'].map((pages): [string, Omit<CslItem, 'id'>] => [
+    `@book{k, author={Doe, Ann}, title={T}, pages={${pages}}, year=2001}`,
+    { type: 'book', ...doe, title: 'T', issued },
+  ]),
+  [
+    '@article{k, author={Doe, Ann}, title={T}, journal={J}, pages={123+}, year=2001}',
+    { type: 'article-journal', ...doe, title: 'T', 'container-title': 'J', page: '123+', issued },
+  ],
+  [
+    '@letter{k, author={Doe, Ann}, title={To Roe}, maintitle={Doe Papers}, year=2001}',
+    { type: 'document', ...doe, title: 'Doe Papers. To Roe', issued },
+  ],
+  [
+    '@book{k, author={Doe, Ann}, title={Works: Letters}, maintitle={Works}, volume=2, year=2001}',
+    { type: 'book', ...doe, title: 'Works: Letters', volume: '2', issued },
+  ],
+  [
+    `@incollection{k, author={Doe, Ann}, title={T}, crossref={b}}
+    @book{b, title={Letters}, maintitle={Works}, mainsubtitle={All of them}, volume=2, year=2001}`,
+    {
+      type: 'chapter',
+      ...doe,
+      title: 'T',
+      'container-title': 'Works: All of them. Letters',
+      volume: '2',
+      issued,
+    },
+  ],
+  [
+    '@unpublished{k, author={Doe, Ann}, title={T}, note={Talk in Rome}, year=2001}',
+    { type: 'manuscript', ...doe, title: 'T', publisher: 'Talk in Rome', issued },
+  ],
+  [
+    '@unpublished{k, author={Doe, Ann}, title={T}, note={\\url{https://x.org/a}}, url={https://x.org/a}, year=2001}',
+    { type: 'manuscript', ...doe, title: 'T', URL: 'https://x.org/a', issued },
+  ],
   [
     '@proceedings{k, editor={Brown, A. and White, B.}, title={Proceedings of T}, booktitle={T 7}, number={7-8}, year=2001}',
     { type: 'book', editor, title: 'Proceedings of T', number: '7-8', issued },
@@ -229,3 +267,17 @@ test.each([
     'date-parts': [[2001, ...monthAndDay]],
   })
 })
+
+test.each<[string, CslItem['issued']]>([
+  ['year={44 BC}', { literal: '44 BC' }],
+  ['year={10th century}', { literal: '10th century' }],
+  ['year={800}', { 'date-parts': [[800]] }],
+  ['date={-0043}', { 'date-parts': [[-44]] }],
+  ['year={1909--49}', { 'date-parts': [[1909], [1949]] }],
+  ['year={1909/49}', { 'date-parts': [[1909], [1949]] }],
+  ['year={2010--12}', { 'date-parts': [[2010], [2012]] }],
+  ...['2010-05', '2010/11', '2010a', '2010--08', '2010--'].map((year): [string, CslItem['issued']] => [
+    `year={${year}}`,
+    { 'date-parts': [[2010]] },
+  ]),
+])('a work with %s', (field, issued) => expect(itemsIn(`@misc{k, ${field}}`)[0]!.issued).toEqual(issued))

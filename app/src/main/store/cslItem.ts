@@ -130,12 +130,22 @@ function cslNames(item: BibItem, field: 'Author' | 'Editor' | 'Translator'): Csl
   return [...authors.map(toCslName), ...(hasOthers && authors.length ? [OTHERS] : [])]
 }
 
+/** With one sign between them: a title may end with its own. */
+export const joinTitles = (first: string, sign: ':' | '.', second: string): string =>
+  `${first}${/[:.?!]$/.test(first) ? '' : sign} ${second}`
+
 /** A title with BibLaTeX's subtitle, which may stand in the title as well. That of a parent belongs to its own title. */
-function fullTitle(item: BibItem, title: 'Title' | 'Booktitle', subtitle: 'Subtitle' | 'Booksubtitle'): string {
+function fullTitle(item: BibItem, title: string, subtitle: string): string {
   const main = titleIn(item, title)
   const sub = item.isFieldInherited(subtitle) && !item.isFieldInherited(title) ? '' : titleIn(item, subtitle)
-  if (!main || !sub || main.toLowerCase().endsWith(sub.toLowerCase())) return main
-  return `${main}${/[:.?!]$/.test(main) ? '' : ':'} ${sub}`
+  return !main || !sub || main.toLowerCase().endsWith(sub.toLowerCase()) ? main : joinTitles(main, ':', sub)
+}
+
+/** The title of a volume after that of the whole work, with which it may begin itself. */
+function withMainTitle(item: BibItem, title: string): string {
+  const main = fullTitle(item, 'Maintitle', 'Mainsubtitle')
+  if (!main || !title) return main || title
+  return title.toLowerCase().startsWith(main.toLowerCase()) ? title : joinTitles(main, '.', title)
 }
 
 /** Its booktitle is for its papers, which inherit it. */
@@ -152,7 +162,8 @@ function containerOf(item: BibItem, type: string, title: string): string {
     shown(item, 'Journal') ||
     fullTitle(item, 'Booktitle', 'Booksubtitle') ||
     (parent ? fullTitle(parent, 'Title', 'Subtitle') : '')
-  return [title, titleIn(item, 'Title')].includes(container) ? '' : container
+  const other = [title, titleIn(item, 'Title')].includes(container) ? '' : container
+  return isPart(type) ? withMainTitle(item, other) : other
 }
 
 /** What BibLaTeX prints for them in the language of the document. */
@@ -160,8 +171,21 @@ const SERIES: Record<string, string> = { newseries: 'New Series', oldseries: 'Ol
 
 /** The journal with its series, such as "Series B", unless that is only a number: some styles run it into the volume. */
 function withSeries(journal: string, series: string): string {
-  const isNamed = /^\d*$/.test(series) || journal.toLowerCase().includes(series.toLowerCase())
-  return isNamed ? journal : [journal, series].filter(Boolean).join(', ')
+  if (/^\d*$/.test(series)) return journal
+  const named = new RegExp(String.raw`(?<![\p{L}\p{N}])${RegExp.escape(series)}(?![\p{L}\p{N}])`, 'iu')
+  return named.test(journal) ? journal : [journal, series].filter(Boolean).join(', ')
+}
+
+/** Small words that English names of journals don't have. */
+const FOREIGN_WORDS = new Set(
+  `d das de degli dei del della delle den der des di die do dos du e el en et het i im l la las le les los och og
+  sur und van voor vom von y zur`.split(/\s+/),
+)
+
+/** Only English names get capitals, and of these none that begins with a small letter on purpose: `npj Climate`. */
+function withOwnCapitals(journal: string): string {
+  const isForeign = /(?![a-z])\p{L}/iu.test(journal) || journal.split(/[\s'’]+/).some(word => FOREIGN_WORDS.has(word))
+  return isForeign || /^(?!the )\p{Ll}+ [\p{Lu}\d]/u.test(journal) ? withoutCapitals(journal) : journal
 }
 
 /** The kind of a work that has no kind of its own in the style. Other entries hold all sorts of things as their type. */
@@ -174,9 +198,13 @@ function genreOf(item: BibItem, type: string): string {
 /** What a paper has instead of pages. */
 export const articleNumberOf = (item: BibItem): string => shown(item, 'Eid') || shown(item, 'Articleno')
 
+/** How many pages a whole work has: `xvi+496`. */
+const SIZE = /\d ?pp?\.?$|\+ ?\d/
+
 /** `1--5,9` → `1–5, 9`, as the processor knows lists. A comma may also stand in a number: `10,123--10,135`. */
-function pagesOf(item: BibItem): string {
+function pagesOf(item: BibItem, container: string): string {
   const pages = shown(item, 'Pages').replaceAll('--', '–')
+  if (!container && SIZE.test(pages)) return ''
   return /^\d{1,3},\d{3}(?:–\d{1,3},\d{3})?$/.test(pages) ? pages : pages.replace(/,(?=\S)/g, ', ')
 }
 
@@ -206,8 +234,10 @@ function editionOf(item: BibItem): string {
 
 /** `2019-05-12`, `2019-05` or `2019` at the beginning of a date, as numbers. */
 function datePartsOf(date: string): number[] {
-  const [, year, month, day] = /^(\d{4})(?:-(0[1-9]|1[0-2])(?:-(\d\d))?)?(?!\d)/.exec(date.trim()) ?? []
-  return [year, month, day].filter(Boolean).map(Number)
+  const [, year, month, day] = /^(-?\d{4})(?:-(0[1-9]|1[0-2])(?:-(\d\d))?)?(?!\d)/.exec(date.trim()) ?? []
+  const parts = [year, month, day].filter(Boolean).map(Number)
+  if (parts[0]! < 0) parts[0]!-- // BibLaTeX counts a year 0: -0043 is 44 BC.
+  return parts
 }
 
 /** `July`, `8 July`, `7` or `jul` with a day of its own, as numbers. No numbers for `Spring` or `January/February`. */
@@ -224,19 +254,27 @@ function monthAndDayOf(item: BibItem): number[] {
   return day >= 1 && day <= 31 ? [month, day] : [month]
 }
 
-function issuedIn(item: BibItem): CslItem['issued'] {
-  const year = shown(item, 'Year')
-  const number = Number.parseInt(year, 10)
-  if (!year) return undefined
-  if (Number.isNaN(number)) return { literal: year }
-  const dates = stored(item, 'Date').split('/').map(datePartsOf)
-  if (dates[0]![0] === number) return { 'date-parts': dates.filter(date => date.length) }
-  const [, lastYear] = /^\d{4}\s*[/–-]\s*(\d{4})$/.exec(year) ?? []
-  return { 'date-parts': lastYear ? [[number], [Number(lastYear)]] : [[number, ...monthAndDayOf(item)]] }
+/** The end of `1909--1949`, `1909--49` or `1909/49`. The second number of `2010-05` and `2010/11` may be a month. */
+function lastYearOf(years: string): number | undefined {
+  const [, first, sign, last] = /^(\d{4})\s*([/–-])\s*(\d{1,2}|\d{4})$/.exec(years) ?? []
+  if (!first || !last || (sign !== '–' && Number(last) <= 12)) return undefined
+  const year = Number(first.slice(0, -last.length) + last)
+  return year > Number(first) ? year : undefined
 }
 
-function accessedOn(item: BibItem): CslItem['accessed'] {
-  const date = shown(item, 'Urldate') || shown(item, 'Lastchecked')
+function issuedIn(item: BibItem): CslItem['issued'] {
+  const text = shown(item, 'Year')
+  if (!text) return undefined
+  const year = datePartsOf(text)[0] ?? Number(text)
+  if (Number.isNaN(year)) return { literal: text } // `in press`, `44 BC`
+  const dates = stored(item, 'Date').split('/').map(datePartsOf)
+  if (dates[0]![0] === year) return { 'date-parts': dates.filter(date => date.length) }
+  const lastYear = lastYearOf(text)
+  return { 'date-parts': lastYear ? [[year], [lastYear]] : [[year, ...monthAndDayOf(item)]] }
+}
+
+function dateIn(item: BibItem, ...fields: string[]): CslItem['accessed'] {
+  const date = fields.map(field => shown(item, field)).find(Boolean) ?? ''
   const parts = datePartsOf(date)
   return parts.length ? { 'date-parts': [parts] } : date ? { literal: date } : undefined
 }
@@ -267,9 +305,10 @@ export function toCslItem(item: BibItem): CslItem {
   const type = inTable(CSL_TYPE, item.type) ?? 'document'
   const givenSeries = shown(item, 'Series')
   const series = inTable(SERIES, givenSeries.toLowerCase()) ?? givenSeries
-  const publisher = ['Publisher', 'School', 'Institution', 'Organization'].find(field => shown(item, field))
-  const howPublished = stored(item, 'Howpublished')
-  const address = addressIn(howPublished)
+  const address = addressIn(stored(item, 'Howpublished'))
+  const url = stored(item, 'Url') || address
+  const publishers = ['Publisher', 'School', 'Institution', 'Organization', ...(address ? [] : ['Howpublished'])]
+  if (item.type === 'unpublished') publishers.push('Note') // BibTeX prints it.
   const title = fullTitle(item, 'Title', 'Subtitle')
   const isArticle = type === 'article-journal'
   const container = containerOf(item, type, title)
@@ -278,26 +317,27 @@ export function toCslItem(item: BibItem): CslItem {
   return withoutEmpty<CslItem>({
     id: item.citeKey || item.id,
     type,
-    title,
-    'container-title': isArticle ? withSeries(container, series) : container,
+    title: isPart(type) ? title : withMainTitle(item, title),
+    'container-title': isArticle ? withOwnCapitals(withSeries(container, series)) : container,
     'collection-title': isArticle ? '' : series,
     edition: editionOf(item),
     version: shown(item, 'Version'),
     genre: genreOf(item, type),
     volume: shown(item, 'Volume'),
     ...numberOf(item, type, series),
-    page: pagesOf(item) || articleNumberOf(item),
-    publisher: publisher ? shown(item, publisher) : address ? '' : shown(item, 'Howpublished'),
+    page: pagesOf(item, container) || articleNumberOf(item),
+    publisher: publishers.map(field => shown(item, field)).find(text => text && text !== url) ?? '',
     'publisher-place': shown(item, 'Address'),
     DOI: doi,
-    URL: stored(item, 'Url') || address || (arxivNumber && !doi ? `https://arxiv.org/abs/${arxivNumber}` : ''),
+    URL: url || (arxivNumber && !doi ? `https://arxiv.org/abs/${arxivNumber}` : ''),
     language: languageCode(shown(item, 'Langid')) ?? languageCode(shown(item, 'Language')) ?? '',
     abstract: toDisplay(readAbstract(item)),
     author: cslNames(item, 'Author'),
     editor: cslNames(item, 'Editor'),
     translator: cslNames(item, 'Translator'),
     issued: issuedIn(item),
-    accessed: accessedOn(item),
+    'original-date': dateIn(item, 'Origdate'),
+    accessed: dateIn(item, 'Urldate', 'Lastchecked'),
     // What appeared elsewhere too is cited from there.
     ...(arxivNumber &&
       (!container || ARXIV_AS_JOURNAL.test(container)) &&

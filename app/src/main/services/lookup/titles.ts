@@ -2,6 +2,7 @@
 
 import type { BibItem } from '#core/model/item.ts'
 import { toDisplay } from '#core/tex/display.ts'
+import { joinTitles } from '../../store/cslItem.ts'
 
 export interface Titled {
   /** With the subtitle. */
@@ -25,7 +26,7 @@ export function withSubtitle(title: string, subtitle: string): string {
   const [words, more] = [title, subtitle].map(text => ` ${normalizeTitle(text)} `) as [string, string]
   if (!title || !subtitle || words.endsWith(more)) return title
   if (more.startsWith(words)) return subtitle
-  return `${title}${/[:.?!]$/.test(title) ? '' : ':'} ${subtitle}`
+  return joinTitles(title, ':', subtitle)
 }
 
 /** As people read it. What a chapter inherits is the title of its book. */
