@@ -91,6 +91,20 @@ test.each<[string, string, Partial<FindReplaceRequest>, string]>([
   ['annote', '[[Mueller]] Mueller', { replace: 'other' }, '[[Mueller]] other'],
   ['annote', '[[Mueller]] Mueller', { find: '[[Mueller]]', replace: '[[other]]' }, '[[other]] Mueller'],
   ['annote', '[[Mueller]]', { find: '[[Mueller]]', replace: '[[Müller]]' }, '[[Mueller]]'],
+  ['annote', 'Ms [[Mueller]]', { find: 'Ms', replace: '[[' }, 'Ms [[Mueller]]'],
+  ['note', String.raw`Mueller \Citet{Mueller}`, {}, String.raw`Müller \Citet{Mueller}`],
+  [
+    'note',
+    String.raw`Text \textcite{Mueller} \textcite{gone}`,
+    { find: 'text', replace: 'Paper' },
+    String.raw`Paper \textcite{Mueller} \textcite{gone}`,
+  ],
+  [
+    'note',
+    String.raw`\cite{Mueller}`,
+    { find: String.raw`\\cite\{.*?\}`, replace: String.raw`\cite{other}`, regex: true },
+    String.raw`\cite{other}`,
+  ],
   ['related', 'Mueller', {}, 'Mueller'],
   ['related', 'Mueller', { field: 'Related', replace: 'other' }, 'other'],
 ])('the %s “%s” goes on citing an entry after %o', (field, text, request, expected) => {
@@ -99,6 +113,27 @@ test.each<[string, string, Partial<FindReplaceRequest>, string]>([
   const { total } = search(state, all)
   expect(search(state, { ...all, apply: true }).total).toBe(total)
   expect(state.library.items[2]!.stringValueOfField(field)).toBe(expected)
+})
+
+test.each([
+  ['it', 'IT', String.raw`it \cite{parent, smith}`, String.raw`IT \cite{parent, smith}`],
+  ['parent', 'child', String.raw`\cite{a, parent2}`, String.raw`\cite{a, child2}`],
+  ['tw', 'two', String.raw`\cite{tw1} \cite{tws}`, String.raw`\cite{two1} \cite{tws}`],
+  ['n', 'nn', String.raw`\cite{An}`, String.raw`\cite{Ann}`],
+  ['gone', '', String.raw`\cite{gone}`, String.raw`\cite{gone}`],
+  [String.raw`\cite{gone}`, '', String.raw`See \cite{gone}`, 'See '],
+  ['{gone}', '{lost}', String.raw`\cite{gone}`, String.raw`\cite{lost}`],
+])('“%s” becomes “%s” in a citation that leads nowhere only when it is sought', (find, replace, note, expected) => {
+  const state = open(`@misc{Ann} @misc{a, note = {${note}}}`)
+  search(state, { find, replace, apply: true })
+  expect(state.library.items[1]!.stringValueOfField('note')).toBe(expected)
+})
+
+test('what changes around a citation may be matched with it', () => {
+  const state = open(String.raw`@misc{a, note = {See \cite[p. 3]{a} and \cite{gone}}}`)
+  search(state, { find: '^(.+)$', replace: '$1.', regex: true, apply: true })
+  search(state, { find: 'p. 3', replace: 'p. 4', apply: true })
+  expect(state.library.items[0]!.stringValueOfField('note')).toBe(String.raw`See \cite[p. 4]{a} and \cite{gone}.`)
 })
 
 test('a pattern without end is given up, and nothing has changed', () => {

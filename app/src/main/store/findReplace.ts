@@ -9,11 +9,12 @@ import { meansAbout } from '#core/tex/syntax.ts'
 import { inTime } from '../render/inTime.ts'
 import { breaksLink, isFileLink } from './entryFiles.ts'
 import { otherForm } from './fields.ts'
-import { isKeyField, keyPlaces } from './keysInFields.ts'
+import { citationsIn, isKeyField } from './keysInFields.ts'
 import { membersOf } from './listing.ts'
-import { ANNOTATION_FIELD, decodeReadable, isCompressedField, storedLike } from './noteFields.ts'
-import { readShown, replaceAt, replaceShown } from './replaceShown.ts'
+import { decodeReadable, isCompressedField, storedLike } from './noteFields.ts'
+import { placesOfShown, readShown, replaceAt, replaceShown } from './replaceShown.ts'
 import type { Change } from './replaceShown.ts'
+import { holdsAll, keysIn, sparingCitations } from './sparedCitations.ts'
 import type { DocumentState } from './state.ts'
 import { snapshot } from './undo.ts'
 
@@ -145,23 +146,17 @@ function keepingCitations(
   { field, text }: SearchedText,
   changes: Change[],
 ): Change[] {
-  const keysOf = (from: string) => keyPlaces(field, from).map(({ key }) => key)
+  const citations = isKeyField(field) ? [] : citationsIn(field, text)
+  if (!citations.length) return changes
   const leads = (key: string) => byName.get(key).length > 0
-  const before = keysOf(text)
-  const cited = before.filter(leads)
-  if (!cited.length || isKeyField(field)) return changes
-  const isSought = keyPlaces(ANNOTATION_FIELD, search.find).length > 0
-  const areHarmless = (some: Change[]) => {
-    const after = keysOf(replaceIn(search, field, text, some))
-    if (isSought) return after.every(key => leads(key) || before.includes(key))
-    return after.reduce((found, key) => found + Number(key === cited[found]), 0) === cited.length
-  }
-  const harmlessOf = (some: Change[]): Change[] => {
-    if (areHarmless(some)) return some
-    const half = some.length >> 1
-    return half ? [...harmlessOf(some.slice(0, half)), ...harmlessOf(some.slice(half))] : []
-  }
-  return harmlessOf(changes)
+  const isSought = /cite|\[\\?\[/i.test(search.find)
+  const isHarmless = sparingCitations(field, text, citations, leads, isSought)
+  const places = asStored(search) ? changes : placesOfShown(field, text, changes)
+  const harmless = changes.filter((_, i) => isHarmless(places[i]!))
+  if (isSought || !harmless.length) return harmless
+  // What was put in elsewhere may swallow a citation, as a "[[" without its end does.
+  const after = keysIn(field, replaceIn(search, field, text, harmless))
+  return holdsAll(after, keysIn(field, text).filter(leads)) ? harmless : []
 }
 
 const replaceIn = (search: Search, field: string, text: string, changes: Change[]): string =>

@@ -24,6 +24,7 @@ test.each<[string, ...encodings: string[]]>([
   ['Erdoğan, García, Müller, Jørgensen, Işık, François', 'latin5'],
   ['Novotný, García, Jørgensen, Guðmundsson, Genève, Simões, Žižek', 'windows1252'],
   ['Thérèse Lefèvre, L’économie française à Genève', 'windows1252', 'macroman'],
+  ['Història de la llengua catalana, edició crítica', 'windows1252', 'macroman'],
   ['Müller, Über die Größe', 'windows1252', 'macroman'],
   ['Søren Jørgensen, Ørsted, Åse', 'windows1252', 'macroman'],
   ['García Núñez', 'windows1252', 'macroman'],

@@ -33,13 +33,28 @@ interface KeyPlace {
 }
 
 /** Where a text of the field names entries. */
-export function keyPlaces(field: string, text: string): KeyPlace[] {
-  if (isKeyField(field)) return placesInList(text, 0, sharedTypeManager.isCitationField(field) ? CITATION : KEY)
+export const keyPlaces = (field: string, text: string): KeyPlace[] =>
+  isKeyField(field)
+    ? placesInList(text, 0, sharedTypeManager.isCitationField(field) ? CITATION : KEY)
+    : citationsIn(field, text).flatMap(({ keys }) => keys)
+
+/** A link or a cite command, with all that belongs to it. */
+export interface Citation {
+  from: number
+  to: number
+  /** As `\cite`; empty for a link. */
+  command: string
+  /** At least one. */
+  keys: KeyPlace[]
+}
+
+export function citationsIn(field: string, text: string): Citation[] {
   if (!/[\\[]/.test(text)) return []
-  return Array.from(text.matchAll(isNote(field) ? CITES_AND_LINKS : CITES), ({ indices }) => {
-    const [from, to] = indices![1] ?? indices![2]!
-    return placesInList(text.slice(from, to), from)
-  }).flat()
+  return Array.from(text.matchAll(isNote(field) ? CITES_AND_LINKS : CITES), ({ 0: whole, index, indices }) => {
+    const [start, end] = indices![1] ?? indices![2]!
+    const keys = placesInList(text.slice(start, end), start)
+    return { from: index, to: index + whole.length, command: /^[^[{]*/.exec(whole)![0], keys }
+  }).filter(({ keys }) => keys.length > 0)
 }
 
 const KEY = /[^\s,](?:[^,]*[^\s,])?/g

@@ -45,14 +45,27 @@ export const readShown = (field: string, text: string): string =>
   readingsOf(field).reduce((source, { read }) => read(source), text)
 
 /** Makes changes, given in their order for what `readShown` answers, in the text that it was made from. */
-export function replaceShown(field: string, text: string, changes: readonly Change[]): string {
+export const replaceShown = (field: string, text: string, changes: readonly Change[]): string =>
+  replaceAt(text, tracedBack(field, text, changes, changesBefore))
+
+/** Where in the text each of such changes belongs. */
+export const placesOfShown = (field: string, text: string, changes: readonly Change[]): readonly Change[] =>
+  tracedBack(field, text, changes, placesBefore)
+
+/** Goes back through what was read from the text, from one reading to the one before. */
+function tracedBack(
+  field: string,
+  text: string,
+  changes: readonly Change[],
+  stepBack: typeof changesBefore,
+): readonly Change[] {
   const readings = readingsOf(field)
   const texts = [text]
   for (const { read } of readings) texts.push(read(texts.at(-1)!))
   let earlier = changes
   for (const [i, { parts }] of [...readings.entries()].reverse())
-    earlier = changesBefore(texts[i]!, parts(texts[i]!), texts[i + 1]!, earlier)
-  return replaceAt(text, earlier)
+    earlier = stepBack(texts[i]!, parts(texts[i]!), texts[i + 1]!, earlier)
+  return earlier
 }
 
 export function replaceAt(text: string, changes: readonly Change[]): string {
@@ -89,6 +102,14 @@ function changesBefore(source: string, parts: ReadPart[], shown: string, changes
       followsCommand(source, start) &&
       /^[a-zA-Z\s]/.test(text + stray || source.slice(end))
     return { from: start, to: end, text: (glued ? '{}' : '') + text + stray }
+  })
+}
+
+function placesBefore(source: string, parts: ReadPart[], _shown: string, changes: readonly Change[]): Change[] {
+  const { startOf, endOf } = placesIn(source, parts)
+  return changes.map(({ from, to, text }) => {
+    const start = startOf(from)
+    return { from: start, to: from === to ? start : endOf(to - 1), text }
   })
 }
 

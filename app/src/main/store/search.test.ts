@@ -83,6 +83,42 @@ test('a name is found in every spelling', () => {
   expect(found).toEqual(['01234', '56', '789'])
 })
 
+test('a word is found without its accents, and with them where they were left out', () => {
+  const words = [
+    ['Nguyễn', 'nguyen'],
+    ['Ørsted', 'orsted'],
+    ['Łukasz', 'lukasz'],
+    ['Đorđević', 'dordevic'],
+    ['Þórðarson', 'thordarson'],
+    ['Weiß', 'weiss'],
+    ['Æsop', 'aesop'],
+    ['Œuvre', 'oeuvre'],
+    ['Yıldız', 'yildiz'],
+    ['İzmir', 'izmir'],
+    ['Taʾrīkh', 'tarikh'],
+    ['Καζαντζάκης', 'καζαντζακης'],
+    ['Ἰλιάς', 'ιλιασ'],
+    ['ещё', 'еще'],
+    ['Чайковский', 'чаиковскии'],
+    ['الكِتَابُ', 'الكتاب'],
+    ['שָׁלוֹם', 'שלום'],
+  ] as const
+  for (const [accented, plain] of words) {
+    const index = new FtsIndex()
+    const forms = [accented, accented.toUpperCase(), accented.normalize('NFD'), plain]
+    index.rebuild(forms.map((form, i) => ({ id: String(i), text: `On ${form}, again` })))
+    for (const form of [...forms, plain.slice(0, -1), `"${accented}, again"`])
+      expect(index.search(form).sort().join(''), form).toBe('0123')
+  }
+})
+
+test('marks that make another letter stay', () => {
+  const index = new FtsIndex()
+  const words = ['か', 'が', 'の', 'की', 'कि', 'ที่', 'ทั่', 'أب', 'اب']
+  index.rebuild(words.map(word => ({ id: word, text: word })))
+  for (const word of words) expect(index.search(word.normalize('NFD')), word).toEqual([word])
+})
+
 test('an entry is found by what its fields, notes and abstract say, not by how they are stored', () => {
   const { items } = parse(`@string{acm = "Association"}
     @misc{Key1, title = {{\\"O}sterreich {B}ayes \\emph{net}}, publisher = acm, crossref = {p}, tmrl-file-1 = {YnBsaXN0},

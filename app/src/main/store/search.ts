@@ -26,13 +26,37 @@ export function itemSearchText(item: BibItem): string {
   return pieces.join(' \n ')
 }
 
+/** Accents, the vowel signs of Hebrew and Arabic, and signs such as those of Qurʾān and Hawaiʻi. */
+const LEFT_OUT = /(?=\p{M})[\u0300-\u036F\u0483-\u0487\u0591-\u05C7\u064B-\u0652\u0670]|[ʹ-ʿ]/gu
+/** Letters that are no others with an accent. */
+const PLAIN_LETTERS = new Map(
+  Object.entries({ ø: 'o', ł: 'l', đ: 'd', ð: 'd', þ: 'th', ß: 'ss', æ: 'ae', œ: 'oe', ı: 'i' }),
+)
+
+/**
+ * Letters as people type them who search: `Nguyễn` as `nguyen`, `ещё` as `еще`. What other scripts add to a letter, as
+ * Japanese and Hindi do, makes it another one and stays.
+ */
+const inPlainLetters = (text: string): string =>
+  text.replace(/[^\0-\x7F]+/g, letters =>
+    letters
+      .toLowerCase()
+      .normalize('NFD')
+      .replace(LEFT_OUT, '')
+      .replace(/[øłđðþßæœı]/g, letter => PLAIN_LETTERS.get(letter)!)
+      .normalize('NFC'),
+  )
+
+/** The marks that are left belong to their words, which would end before them otherwise. */
+const WORDS = "unicode61 categories 'L* M* N* Co'"
+
 /**
  * The words are kept twice: as written, in the order of the hits, and without their endings, so that `graphs` finds a graph
  * too. Endings alone would not do: `optimization` is kept as `optim`, which doesn't begin with a typed `optimiz`.
  */
 const TABLES = [
-  { table: 'words', tokenizer: 'unicode61', order: 'ORDER BY rank' },
-  { table: 'stems', tokenizer: 'porter unicode61', order: '' },
+  { table: 'words', tokenizer: WORDS, order: 'ORDER BY rank' },
+  { table: 'stems', tokenizer: `porter ${WORDS}`, order: '' },
 ]
 
 type Statements = Record<'insert' | 'remove' | 'search', StatementSync>
@@ -52,7 +76,7 @@ export class FtsIndex {
       const database = (this.#database = new DatabaseSync(':memory:'))
       this.#statements = TABLES.map(({ table, tokenizer, order }) => {
         database.exec(
-          `CREATE VIRTUAL TABLE ${table} USING fts5(body, content='', contentless_delete=1, tokenize='${tokenizer}')`,
+          `CREATE VIRTUAL TABLE ${table} USING fts5(body, content='', contentless_delete=1, tokenize="${tokenizer}")`,
         )
         const insert = database.prepare(`INSERT INTO ${table}(rowid, body) VALUES (?, ?)`)
         const remove = database.prepare(`DELETE FROM ${table} WHERE rowid = ?`)
@@ -91,7 +115,7 @@ export class FtsIndex {
     this.remove(id)
     if (!this.#database) return
     const row = ++this.#last
-    const body = charactersApart(text)
+    const body = charactersApart(inPlainLetters(text))
     for (const { insert } of this.#statements) insert.run(row, body)
     this.#rows.set(id, row)
     this.#ids.set(row, id)
@@ -107,7 +131,7 @@ export class FtsIndex {
 
   /** Ids of the entries that match what the user typed, best match first; those with other forms of the words are last. */
   search(query: string): string[] {
-    const match = toMatchQuery(query)
+    const match = toMatchQuery(inPlainLetters(query))
     if (!match) return []
     try {
       const found = this.#statements.flatMap(({ search }) => search.all(match) as unknown as [number][])

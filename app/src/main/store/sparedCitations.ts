@@ -1,0 +1,75 @@
+/**
+ * Which changes of a text leave the citations in it whole. Each is judged by the citation that it touches, and not by the
+ * whole text: a long note may have hundreds of both.
+ */
+import { citationsIn } from './keysInFields.ts'
+import type { Citation } from './keysInFields.ts'
+import type { Change } from './replaceShown.ts'
+
+interface Place {
+  from: number
+  to: number
+}
+
+export const keysIn = (field: string, text: string): string[] => citationsIn(field, text).flatMap(keysOf)
+
+/** Whether all the keys are among the others, in their order. */
+export const holdsAll = (others: string[], keys: string[]): boolean =>
+  others.reduce((found, key) => found + Number(key === keys[found]), 0) === keys.length
+
+/**
+ * Answers whether a change is harmless, for one after the other in their order. With `isSought` it was made by somebody
+ * who looks for citations: these may become others that lead somewhere, and have another command.
+ */
+export function sparingCitations(
+  field: string,
+  text: string,
+  citations: Citation[],
+  leads: (key: string) => boolean,
+  isSought: boolean,
+): (change: Change) => boolean {
+  const citationsAt = findingTouched(citations)
+  const keysAt = findingTouched(citations.flatMap(({ keys }) => keys))
+  return change => {
+    const touched = citationsAt(change)
+    const [key] = keysAt(change)
+    const [first] = touched
+    if (!first) return true
+    const changed = ({ from, to }: Place) => text.slice(from, change.from) + change.text + text.slice(change.to, to)
+
+    // A key that leads nowhere can be corrected, but a word that is sought may also be a part of one by chance.
+    if (key && isWithin(change, key)) {
+      const after = keysIn(field, `\\cite{${changed(key)}}`)
+      return !leads(key.key) && after.length > 0 && (after.every(leads) || isOfWholeWords(text, change))
+    }
+    if (isWithin(change, { from: first.keys[0]!.from, to: first.keys.at(-1)!.to })) return false
+
+    const whole = { from: Math.min(change.from, first.from), to: Math.max(change.to, touched.at(-1)!.to) }
+    const now = citationsIn(field, changed(whole))
+    const before = touched.flatMap(keysOf)
+    const after = now.flatMap(keysOf)
+    if (isSought && isWithin(whole, change))
+      return !before.some(leads) || after.every(key => leads(key) || before.includes(key))
+    const commandOf = ({ command }: Citation) => (isSought ? '' : command)
+    return holdsAll(now.map(commandOf), touched.map(commandOf)) && holdsAll(after, before.filter(leads))
+  }
+}
+
+const keysOf = ({ keys }: Citation): string[] => keys.map(({ key }) => key)
+
+const isWithin = (inner: Place, outer: Place): boolean => inner.from >= outer.from && inner.to <= outer.to
+
+/** Whether no word or number goes on beyond the place. `KnuthArt1968` has two words. */
+const isOfWholeWords = (text: string, { from, to }: Place): boolean =>
+  [from, to].every(edge => !/^(?:(?!\p{Ll}\p{Lu})\p{L}\p{L}|\d\d)$/u.test(text.slice(edge - 1, edge + 1)))
+
+/** Finds which places a change touches. Both come in their order. */
+function findingTouched<T extends Place>(places: T[]): (change: Place) => T[] {
+  let next = 0
+  return ({ from, to }) => {
+    while (next < places.length && places[next]!.to <= from) next++
+    let end = next
+    while (end < places.length && places[end]!.from < to) end++
+    return places.slice(next, end)
+  }
+}
