@@ -101,9 +101,9 @@ describe('damaged text', () => {
   })
 
   it('keeps what is no field as a comment', () => {
-    const { items, preambles } = parse('@string{a {x}}@misc{j}@misc{k, year = 1, note {See\n p. 3}, }')
+    const { items, preambles } = parse('@string{a {x}}@misc{j}@misc{k, year = 1, note {See\n p. 3}, title, = {Home}}')
     expect(preambles).toEqual(['% a {x}'])
-    expect(items[1]).toMatchObject({ citeKey: 'k', comment: '% note {See\n% p. 3}\n' })
+    expect(items[1]).toMatchObject({ citeKey: 'k', comment: '% note {See\n% p. 3}\n% title\n% = {Home}\n' })
   })
 
   it.each(['{<array>}</array>}', '{<array><dict>\n@misc{a, b = {c}}\n}}'])(

@@ -95,7 +95,7 @@ export function* scanBlocks(text: string, isWhole = false): Generator<Block> {
       else patience -= longer.end - start
     }
     const { segments, end } = body
-    const stray = segments.filter(({ equals }, place) => equals === -1 && (place || type === 'string'))
+    const stray = segments.filter((segment, place) => (place || type === 'string') && isNameless(segment))
     const comments = [...body.comments, ...stray.flatMap(asComment)]
     yield { before: text.slice(scanned, match.index), type, body: text.slice(start, end), segments, comments }
     scanned = text.charCodeAt(end) === AT ? end : end + 1
@@ -104,6 +104,10 @@ export function* scanBlocks(text: string, isWhole = false): Generator<Block> {
   const before = text.slice(scanned)
   if (/\S/.test(before)) yield { before, type: '', body: '', segments: [], comments: [] }
 }
+
+/** Neither half of `title, = {Home}` is a field. */
+const isNameless = ({ text, start, equals }: Segment): boolean => equals === -1 || isAt(EQUALS_HERE, text, start)
+const EQUALS_HERE = /\s*=/y
 
 /** What is no field, as `note {See p. 3}` without its "=", stays in the file. */
 function asComment({ text, start, end }: Segment): string[] {

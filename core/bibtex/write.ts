@@ -10,15 +10,16 @@ import { sharedTypeManager } from '../model/types.ts'
 import type { TypeManager } from '../model/types.ts'
 import { changeTexts, complexValueToBibTeX, isComplex, macrosIn } from '../model/values.ts'
 import type { FieldValue, MacroDefinition, MacroResolver } from '../model/values.ts'
+import { RESERVED_TYPES } from '../shared/entryTypes.ts'
 import { escapeNote } from '../tex/notes.ts'
 import { balanceBraces } from '../tex/braces.ts'
-import { texify } from '../tex/texify.ts'
+import { texify, texifyDotless } from '../tex/texify.ts'
 import { encodeTmrlFile, TMRL_FILE_RE, tmrlFileKey } from './attachment.ts'
 import type { TmrlFilePlist } from './attachment.ts'
 import { GROUP_ORDER, serializeGroup } from './plist.ts'
 import type { GroupRecord } from './plist.ts'
 import type { BibLibrary, DocumentInfo } from './read.ts'
-import { preambleValue } from './syntax.ts'
+import { preambleValue, scanBlocks } from './syntax.ts'
 
 const TEMPLATE = `%% This BibTeX bibliography file was created using Tomarel.
 %% https://quireworks.invalid
@@ -207,6 +208,22 @@ function renderFieldValue(
   }
   const toTeX = typeManager.isNoteField(name) ? escapeNote : typeManager.shouldTeXifyField(name) ? texify : undefined
   return renderBalanced(value, toTeX)
+}
+
+/** The text of a whole file for an encoding that lacks some letters: `texifyDotless`, where fields are TeX. */
+export function withDotlessAsTex(file: string): string {
+  let result = ''
+  let copied = 0
+  for (const { type, segments } of scanBlocks(file, true)) {
+    if (RESERVED_TYPES.has(type)) continue
+    for (const { start, equals, end } of segments.slice(1)) {
+      const name = file.slice(start, equals).trim()
+      if (!sharedTypeManager.shouldTeXifyField(name) || TMRL_FILE_RE.test(name)) continue
+      result += file.slice(copied, equals) + texifyDotless(file.slice(equals, end))
+      copied = end
+    }
+  }
+  return result + file.slice(copied)
 }
 
 function renderAttachment(record: TmrlFilePlist): string | undefined {

@@ -93,6 +93,8 @@ const MORE_COMMANDS = {
   ng: 'ŋ',
   NG: 'Ŋ',
   cc: 'ç',
+  // The soft sign, which databases of mathematics write so.
+  cprime: "'",
   dots: '…',
   textellipsis: '…',
   textendash: '–',
@@ -201,7 +203,15 @@ function accentedLetters(): [string, string][] {
 
 const READ_BOTH_WAYS = [...accentedLetters(), ...Object.entries(SPECIAL_CHARACTERS), ['¡', "{!'}"] as const]
 
-export const TEX_OF_CHARACTER = new Map([...READ_BOTH_WAYS, ...Object.entries(TYPOGRAPHY)])
+/**
+ * ĩ ī ĭ ǐ ĵ ǰ. Of `{\=\i}` Biber makes what pdfLaTeX doesn't know, and a paper stops there. So they stay as typed, unless the
+ * encoding of the file lacks them.
+ */
+export const TEX_OF_DOTLESS = new Map(READ_BOTH_WAYS.filter(([, tex]) => /^\{\\.+\\[ij]\}$/.test(tex)))
+
+export const TEX_OF_CHARACTER = new Map(
+  [...READ_BOTH_WAYS, ...Object.entries(TYPOGRAPHY)].filter(([character]) => !TEX_OF_DOTLESS.has(character)),
+)
 
 /** By the spelling that is written. */
 export const CHARACTER_OF_TEX = new Map(READ_BOTH_WAYS.map(([character, tex]) => [tex, character]))

@@ -1,5 +1,5 @@
 import { describe, expect, test } from 'vitest'
-import { detexify, toDisplay } from './display.ts'
+import { detexify, toDisplay, toDisplayMarkdown } from './display.ts'
 
 test.each([
   ['{T}he {Q}uick {\\"O}l', 'The Quick Öl'],
@@ -14,11 +14,18 @@ test.each([
   ['The \\emph{Homo sapiens} of {\\it Sch{\\"o}nau} \\item', 'The Homo sapiens of Schönau \\item'],
   ["``Addison--Wesley'' --- Newton's~`law' $f''(x)--y$", "“Addison–Wesley” — Newton's ‘law’ $f''(x)--y$"],
   ["`it's l\\'a', the boys' `Gro{\\ss}e', al-`Azm's 5' wide", "‘it's lá’, the boys' ‘Große’, al-`Azm's 5' wide"],
+  ["{\\`A} l'{\\'e}poque, `la vie de l'{\\'e}poque', `odd'", "À l'époque, ‘la vie de l'époque’, ‘odd’"],
+  ['Perel{\\cprime}man, Gel\\cprime fand', "Perel'man, Gel'fand"],
   ['\\url{http://x/~a--b\\_c} \\href{http://y}{{T}ext} \\cite{a--b}', 'http://x/~a--b_c Text \\cite{a--b}'],
   ['C:\\textbackslash{}x, ~10\\% in Fig.~3 (~5), p\\hyphen value', 'C:\\x, ~10% in Fig. 3 (~5), p-value'],
   ['$\\mbox{a}$ {B}', '$\\mbox{a}$ B'],
   ['\\[a_{1}$\\] {B} \\(c^{2}\\) {D}', '\\[a_{1}$\\] B \\(c^{2}\\) D'],
 ])('%s is shown as %s', (stored, shown) => expect(toDisplay(stored)).toBe(shown))
+
+test.each([
+  ['\\" {o} \\"o \\`a la m\\`{e}re, \\`\\i{} Se\\~nor \\=o \\.zona', 'ö ö à la mère, ì Señor ō żona'],
+  ['Run \\`eval(x)\\` \\~5 \\~\\~x\\~\\~ a \\= b asp\\.net', 'Run \\`eval(x)\\` \\~5 \\~\\~x\\~\\~ a \\= b asp\\.net'],
+])('in Markdown %s is shown as %s', (stored, shown) => expect(toDisplayMarkdown(stored)).toBe(shown))
 
 describe('detexify', () => {
   test.each([

@@ -39,14 +39,22 @@ const LETTERS: Reading = {
   otherwise: literalWithSigns,
 }
 
+/** Signs that Markdown escapes too are accents before a brace or a letter that often has them, but not around code. */
+const ACCENTS_IN_MARKDOWN = [
+  String.raw`["'^](?=\S| \{)|[\x60~=.](?= ?\{|\\[ij]\b)|[~=](?=[aeinouAEINOU])|\.(?=[zZ])`,
+  String.raw`\x60(?=[aeiouAEIOU](?![^\x60\n]{0,99}\\\x60[^\w{]))`,
+].join('|')
+
 const LETTERS_IN_MARKDOWN: Reading = {
   ...LETTERS,
-  tokens: /\{!'\}|\{\\(?:[a-zA-Z]+|["'`^~=.])|\\(?:[a-zA-Z]+|["'^](?=\S)|[`~=.](?=\{))/g,
+  tokens: new RegExp(String.raw`\{!'\}|\{\\(?:[a-zA-Z]+|["'\x60^~=.])|\\(?:[a-zA-Z]+|${ACCENTS_IN_MARKDOWN})`, 'g'),
 }
 
-/** Opens with a "`", and ends with the first "'" after it that stands in no word: any other is an apostrophe. */
-const IN_QUOTES = String.raw`[^\s\x60'](?:[^\x60'\\]|\\[^]|'(?=\w)){0,300}`
-const QUOTES = String.raw`(?<![\w-])\x60(?=${IN_QUOTES}'(?!['\w]))|(?<=(?<![\w-])\x60${IN_QUOTES})'(?!['\w])`
+const LETTER = String.raw`[\w\xc0-\u024f]|\{?\\["'^\x60~=.]`
+/** Opens with a "`" that is no accent, and ends with the first "'" after it that stands in no word, as apostrophes do. */
+const IN_QUOTES = String.raw`[^\s\x60'](?:[^\x60'\\]|\\[^]|'(?=${LETTER})){0,300}`
+const END_OF_QUOTES = `'(?!'|${LETTER})`
+const QUOTES = String.raw`(?<![\w\\-])\x60(?=${IN_QUOTES}${END_OF_QUOTES})|(?<=(?<![\w\\-])\x60${IN_QUOTES})${END_OF_QUOTES}`
 
 const PRINTED: Reading = {
   tokens: new RegExp(

@@ -10,7 +10,7 @@ describe('texify', () => {
       'R\\&D 5\\% \\#1 a\\_b $x_1$ \\& ``Gr{\\"o}{\\ss}e\'\' -- na{\\"i}ve {\\v a} {\\.z}',
     ],
     ['decomposed letters', 'e\u0301 A\u030a', "{\\'e} {\\AA}"],
-    ['dots of i and j', 'íīĵį', "{\\'i}{\\=\\i}{\\^\\j}{\\k i}"],
+    ['dots of i and j, but for those that Biber can’t read', 'íįĩīĭǐĵǰ', "{\\'i}{\\k i}ĩīĭǐĵǰ"],
     ['an i that Biber can read', 'Garc{\\\'\\i}a na{\\"\\i}ve {\\=\\i}', 'Garc{\\\'i}a na{\\"i}ve {\\=\\i}'],
     [
       'signs that mean something else in TeX',

@@ -1,6 +1,6 @@
 // Typed text as TeX for the `.bib` file. It runs over every field of a library, so text that needs none comes back at once.
 
-import { TEX_OF_CHARACTER } from './characters.ts'
+import { TEX_OF_CHARACTER, TEX_OF_DOTLESS } from './characters.ts'
 import { mathsIn } from './maths.ts'
 import { followsCommand, literalArgument, meansAbout, rewrite } from './syntax.ts'
 
@@ -37,6 +37,15 @@ export function texify(text: string): string {
     return literal && { text: source.slice(start, literal.to), end: literal.to }
   })
 }
+
+const DOTLESS = new RegExp(String.raw`\\[^]?|[${[...TEX_OF_DOTLESS.keys()].join('')}]`, 'g')
+
+/** What `texify` leaves as typed, for files whose encoding lacks it. */
+export const texifyDotless = (tex: string): string =>
+  rewrite(tex, DOTLESS, (token, start) => {
+    const literal = literalArgument(tex, start)
+    return literal ? { text: tex.slice(start, literal.to), end: literal.to } : TEX_OF_DOTLESS.get(token)
+  })
 
 /** A backslash that stands for itself. */
 export const BACKSLASH = '{\\textbackslash}'

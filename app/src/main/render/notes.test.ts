@@ -39,6 +39,9 @@ test('an abstract is shown as TeX prints it, and notes as they were typed', () =
   expect(renderMarkdown('Fig.~1 and 10~K at http://x/~a, ~~b~~')).toMatch(
     /^<p>Fig. 1 and 10 K at .*x\/~a.*<del>b<\/del>/,
   )
+  expect(renderMarkdown('\\$12,000 (95\\% CI: \\$8,000) for $a\\$$')).toBe(
+    '<p>$12,000 (95% CI: $8,000) for $a\\$$</p>\n',
+  )
   expect(renderMarkdown('\n    One\n    goes on.\n\n\tTwo')).toBe('<p>One\ngoes on.</p>\n<p>Two</p>\n')
   expect(renderNotes('\\emph{x} {y}', known)).toBe('<p>\\emph{x} {y}</p>\n')
 })

@@ -132,8 +132,8 @@ const NOTES_OPTS: IOptions = {
   allowIframeRelativeUrls: false,
 }
 
-/** Formulas between dollar signs, and the beginnings of others. */
-const MATH_RE = /\$\$[\s\S]+?\$\$|\$(?:[^$\n]|\n(?![ \t]*\n))+?\$|\\[([]/g
+/** Formulas between dollar signs, and the beginnings of others. An escaped `$` neither begins nor ends one. */
+const MATH_RE = /\$\$[\s\S]+?\$\$|\$(?:\\.|[^$\n\\]|\n(?![ \t]*\n))+?\$|\\[^]/g
 const PLACEHOLDER_RE = /@@(MATH|CITE|XCITE)(\d+)@@/g
 
 /** What stands in the Markdown for something that the converter must not see: its source, and its HTML. */

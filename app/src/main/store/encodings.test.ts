@@ -48,6 +48,14 @@ test('what is written reads back, marked or not', () => {
   }
 })
 
+test('letters that the encoding lacks become TeX where that is read, and only there', () => {
+  const file = (name: string) => `% Līga\n@misc{k,\n\tauthor = {L${name}ga \\url{ī}},\n\turl = {ī}}`
+  const saved = (encoding: string) => decodeBibAs(encodeBib(file('ī'), encoding, false).bytes, encoding).text
+  expect(saved('latin1')).toBe(file('{\\=\\i}').replaceAll('ī', '?'))
+  expect(saved('utf8')).toBe(file('ī'))
+  expect(lostChars('@misc{k, title = {ĩīĭǐĵǰ}}', 'latin1')).toEqual([])
+})
+
 test('characters that the encoding lacks are named once and written as "?"', () => {
   expect(lostChars('Σé𝒳Σ\uFFFD', 'windows1252')).toEqual(['Σ', '𝒳', '\uFFFD'])
   expect(encodeBib('Σé𝒳', 'latin1', false)).toEqual({ bytes: Buffer.from([0x3f, 0xe9, 0x3f]), lossy: true })

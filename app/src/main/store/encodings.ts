@@ -3,7 +3,9 @@
  */
 import { isUtf8 } from 'node:buffer'
 import iconv from 'iconv-lite'
+import { withDotlessAsTex } from '#core/bibtex/write.ts'
 import type { EncodingOption } from '#core/shared/contract.ts'
+import { TEX_OF_DOTLESS } from '#core/tex/characters.ts'
 import { EAST_ASIAN, guessEncoding, windowsForm } from './guessEncoding.ts'
 
 export interface DecodedBib {
@@ -157,8 +159,9 @@ export function tellsEncoding(bytes: Buffer, encoding: string): boolean {
 /** UTF-16 is always marked: nothing else in the file would tell it. */
 export function encodeBib(text: string, encoding: string, withBom: boolean): EncodedBib {
   const { id } = optionOf(encoding)
-  const lost = new Set(lostChars(text, id))
-  const kept = lost.size ? text.replace(NOT_ASCII, char => (lost.has(char) ? '?' : char)) : text
+  const fitted = fittedTo(text, id)
+  const lost = new Set(missingIn(id, fitted))
+  const kept = lost.size ? fitted.replace(NOT_ASCII, char => (lost.has(char) ? '?' : char)) : fitted
   const bytes = iconv.encode(kept, id)
   const mark = withBom || id.startsWith('utf16') ? BYTE_ORDER_MARKS[id] : undefined
   return { bytes: mark ? Buffer.concat([Buffer.from(mark), bytes]) : bytes, lossy: lost.size > 0 }
@@ -167,6 +170,14 @@ export function encodeBib(text: string, encoding: string, withBom: boolean): Enc
 /** Each character that the encoding cannot represent once, in the order of the text. */
 export function lostChars(text: string, encoding: string): string[] {
   const { id } = optionOf(encoding)
+  return missingIn(id, fittedTo(text, id))
+}
+
+/** The text with TeX in the place of what is typed only where the encoding has it. */
+const fittedTo = (text: string, id: string): string =>
+  missingIn(id, text).some(char => TEX_OF_DOTLESS.has(char)) ? withDotlessAsTex(text) : text
+
+function missingIn(id: string, text: string): string[] {
   if (isUnicode(id)) return []
   const chars = new Set(text.match(NOT_ASCII))
   return [...chars].filter(char => char === '\uFFFD' || iconv.decode(iconv.encode(char, id), id) !== char)
