@@ -106,6 +106,9 @@ describe('damaged text', () => {
     expect(items[1]).toMatchObject({ citeKey: 'k', comment: '% note {See\n% p. 3}\n% title\n% = {Home}\n' })
   })
 
+  it('keeps a heading apart from the comments in the entry below it', () =>
+    expect(parse('% Biology\n\n@misc{k, % x\n year = 1}').items[0]?.comment).toBe('% Biology\n\n% x\n'))
+
   it.each(['{<array>}</array>}', '{<array><dict>\n@misc{a, b = {c}}\n}}'])(
     'keeps broken groups as text: %s',
     groups => {

@@ -113,7 +113,10 @@ const HEADER_LINES =
 /** What people wrote before a block, and in it outside of its values. Ends with a line break, or with an empty line. */
 function textOf({ before, comments }: Block, header: BibHeader): string {
   if (!comments.length && !/\S/.test(before)) return ''
-  const written = comments.length ? [before.trimEnd(), ...comments, ''].join('\n') : before
+  const above = before.trimEnd()
+  // A heading stays parted from the entry, whatever is written in that.
+  const gap = before.slice(above.length).split('\n').length > 2 ? '\n' : ''
+  const written = comments.length ? [above + gap, ...comments, ''].join('\n') : before
   const text = written.replace(HEADER_LINES, (_, label?: string, value?: string) => {
     if (label === 'Created for') header.createdFor ??= value
     else if (label) header.savedEncoding ??= value

@@ -26,6 +26,9 @@ const INVALID_IN_FILE = /:/g
 const INVALID_IN_ANY_FILE = /[\u0001-\u001f"*:<>?\\|]/g
 const INVALID_IN_URL = /[^A-Za-z0-9\-._~:/?#[\]@!$&'()*+,;=]/g
 
+/** Characters at which BibTeX, Biber or LaTeX stops reading a cite key, or fails. */
+export const UNREADABLE_IN_CITE_KEY = /[\s"#%'(),=\\{}~]/
+
 /** Whether a cite key can't hold the character with this UTF-16 code. */
 export function isInvalidCiteKeyChar(code: number): boolean {
   return String.fromCharCode(code).search(INVALID_IN_CITE_KEY) === 0

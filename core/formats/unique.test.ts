@@ -31,6 +31,9 @@ test.each([
   // what would end a key in the file is left out before the key is compared
   ['%a1,%Y}%u0 ', ['alder1998'], 'Alder1998a'],
   [',', ['1'], '2'],
+  // and so is what BibTeX or Biber can't read; words are joined as those of a title
+  ['%a1 %Y', [], 'Alder-1998'],
+  ["%a1  %x#~'%Y =%u0", ['alder-1998'], 'Alder-1998-a'],
 ])('%s beside %s gives %s', (format, taken, expected) => {
   expect(generate(format, taken)).toBe(expected)
 })

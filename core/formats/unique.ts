@@ -1,8 +1,8 @@
 // Cite keys made from the user's format, each one different from the other keys of its library.
 
-import { readsBack } from '../bibtex/names.ts'
 import type { BibItem } from '../model/item.ts'
 import { parseFormat } from './format.ts'
+import { UNREADABLE_IN_CITE_KEY } from './sanitize.ts'
 
 /**
  * The cite keys of a library, letter case aside. They remember how far the endings of a key are taken: thousands of
@@ -26,8 +26,12 @@ export class TakenKeys {
     return taken
   }
 
-  /** To be called for each key that an entry gives up. */
+  /** To be called for each key that an entry gives up. Another may still have it. */
   release(citeKey: string): void {
+    if (!this.#isTaken(citeKey.toLowerCase())) this.#forget(citeKey)
+  }
+
+  #forget(citeKey: string): void {
     if (!this.#met.has(citeKey.toLowerCase())) return
     this.#met.clear()
     this.#reached.clear()
@@ -35,7 +39,7 @@ export class TakenKeys {
 
   /** For a search to which the entry's own key counts as free. */
   reachedFor(ownKey: string): Map<string, number> {
-    this.release(ownKey)
+    this.#forget(ownKey)
     return this.#reached
   }
 
@@ -50,12 +54,18 @@ export class TakenKeys {
 }
 
 /**
- * The cite key that the format gives for the entry, never empty. The entry's own key counts as free. Without a unique
- * specifier in the format, or when all its endings are taken, another entry may have the same key.
+ * The cite key that the format gives for the entry, never empty. The entry's own key counts as free, unless it is said to
+ * be another's. Without a unique specifier in the format, or when all its endings are taken, another entry may have the
+ * same key.
  */
-export function generateCiteKey(format: string, item: BibItem, existingKeys: Iterable<string> | TakenKeys): string {
+export function generateCiteKey(
+  format: string,
+  item: BibItem,
+  existingKeys: Iterable<string> | TakenKeys,
+  ownsKey = true,
+): string {
   const taken = existingKeys instanceof TakenKeys ? existingKeys : takenKeys(existingKeys)
-  const ownKey = item.citeKey.toLowerCase()
+  const ownKey = ownsKey ? item.citeKey.toLowerCase() : ''
   const citeKeyAvailable = (candidate: string) => {
     const key = readableKey(candidate).toLowerCase()
     return key !== '' && (key === ownKey || !taken.has(key))
@@ -71,11 +81,9 @@ function takenKeys(keys: Iterable<string>): TakenKeys {
   return new TakenKeys(key => taken.has(key))
 }
 
-/** Text of a format, unlike that of an entry, reaches the key as it stands, and may hold what would end the key. */
+/** Text of a format, unlike that of an entry, reaches the key as it stands, and may hold what no key can. */
 function readableKey(key: string): string {
-  if (readsBack('citeKey', key)) return key
-  return Array.from(key)
-    .filter(character => readsBack('citeKey', `x${character}x`))
-    .join('')
-    .trim()
+  if (!UNREADABLE_IN_CITE_KEY.test(key)) return key
+  const words = key.split(/\s+/).map(word => word.replace(new RegExp(UNREADABLE_IN_CITE_KEY, 'g'), ''))
+  return words.filter(Boolean).join('-')
 }

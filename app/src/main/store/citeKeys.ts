@@ -37,6 +37,25 @@ export function changeCiteKeys(
   return { changes, crossrefUpdated: follow(state, before) }
 }
 
+/**
+ * Tells, while the entries get new cite keys, whether one may keep its own. Of several with the same key that is the one
+ * that others mean by it, and the next one that asks when that has given it up.
+ */
+export function keyOwners({ library, upkeep }: DocumentState, items: readonly BibItem[]): (item: BibItem) => boolean {
+  const { byCiteKey, byName } = upkeep
+  const owners = new Map<string, BibItem>()
+  const isOwner = (item: BibItem) => {
+    const key = item.citeKey.toLowerCase()
+    const owner = owners.get(key)
+    if (owner && owner !== item && owner.citeKey.toLowerCase() === key) return false
+    owners.set(key, item)
+    return true
+  }
+  if (items.some(({ citeKey }) => citeKey && byCiteKey.get(citeKey).length > 1))
+    for (const item of library.items) if (byName.keyOf(item) === item.citeKey) isOwner(item)
+  return isOwner
+}
+
 /** Takes entries out of the library. What names them names their heir from now on, if there is one. */
 export function removeEntries(state: DocumentState, items: readonly BibItem[], heir?: BibItem): void {
   const before = beforeChange(state)
@@ -138,18 +157,21 @@ function follow(state: DocumentState, { order, meant, orphans }: Before, heir?: 
     const newName = itemsNaming(state, key).length && newNameOf(firstOf(entries, order))
     if (newName) newNames.set(key, newName)
   }
-  const { items } = state.library
   let crossrefUpdated = 0
-  for (const item of new Set([...newNames.keys()].flatMap(key => itemsNaming(state, key)))) {
-    const crossref = item.crossrefKey()
-    // Who merges a book into its chapter leaves that without a parent.
-    if (item === heir && newNames.get(crossref?.toLowerCase() ?? '') === byName.keyOf(heir))
-      heir.removeField('Crossref')
-    replaceKeys(item, key => newNames.get(key))
-    if (item.crossrefKey() !== crossref) crossrefUpdated++
+  // Children have the parents that they had.
+  state.upkeep.keepsPlaces = true
+  try {
+    for (const item of new Set([...newNames.keys()].flatMap(key => itemsNaming(state, key)))) {
+      const crossref = item.crossrefKey()
+      // Who merges a book into its chapter leaves that without a parent.
+      if (item === heir && newNames.get(crossref?.toLowerCase() ?? '') === byName.keyOf(heir))
+        heir.removeField('Crossref')
+      replaceKeys(item, key => newNames.get(key))
+      if (item.crossrefKey() !== crossref) crossrefUpdated++
+    }
+  } finally {
+    state.upkeep.keepsPlaces = false
   }
-  // Children have the parents that they had, so they keep their places.
-  state.library.items = items
   for (const orphan of orphans) moveBeforeParent(state, orphan)
   return crossrefUpdated
 }

@@ -293,6 +293,33 @@ test('generated keys differ from those of all entries, made before or after', ()
   expect(batchEdit(state, context(), ids, { kind: 'generateCiteKey' })).toEqual({ dirty: false, count: 0 })
 })
 
+test.each([
+  // The keys in the file, whose entries get new ones, and the keys then.
+  ['Alder:1998 alder:1998 Alder:1998', [0, 1, 2], 'Alder:1998 Alder:1998a Alder:1998b'],
+  ['Alder:1998 Alder:1998 x', [2, 1, 0], 'Alder:1998 Alder:1998b Alder:1998a'],
+  ['Alder:1998 Alder:1998', [0], 'Alder:1998 Alder:1998'],
+  ['Alder:1998 Alder:1998', [1], 'Alder:1998 Alder:1998a'],
+  ['x x', [0, 1], 'Alder:1998 Alder:1998a'],
+])('of entries that share a key the first keeps it: %s, %j', (keys, chosen, expected) => {
+  const entries = keys.split(' ').map(key => `@misc{${key}, author = {Alder, M.}, year = 1998}`)
+  const state = open(entries.join(' '))
+  const ids = idsOf(state)
+  batchEdit(
+    state,
+    context(),
+    chosen.map(place => ids[place]!),
+    { kind: 'generateCiteKey' },
+  )
+  expect(keysOf(state).join(' ')).toBe(expected)
+})
+
+test('who types a key that another entry has gets a new one, wherever the two stand', () => {
+  const state = open('@misc{x, author = {Alder, M.}, year = 1998} @misc{Alder:1998, author = {Alder, M.}, year = 1998}')
+  edit(state, 0, { kind: 'setCiteKey', citeKey: 'Alder:1998' })
+  agentRegenerateCiteKeys(state, context())
+  expect(keysOf(state)).toEqual(['Alder:1998a', 'Alder:1998'])
+})
+
 test('new entries and copies get keys of their own; a copy keeps macros and attached files', () => {
   const blob = encodeTmrlFile({ relativePath: 'x.pdf' })
   const state = open(`@string{acm = "ACM"} @misc{Untitled, publisher = acm, tmrl-file-1 = {${blob}}}`)

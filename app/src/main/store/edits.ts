@@ -21,7 +21,7 @@ import type { BatchOp, BatchOutcome, EditCommand, EditOutcome, MacroRow } from '
 import { DEFAULT_SETTINGS } from '#core/shared/settings.ts'
 import { toDisplay } from '#core/tex/display.ts'
 import { collapseWhitespace } from '#core/tex/whitespace.ts'
-import { changeCiteKeys, removeEntries } from './citeKeys.ts'
+import { changeCiteKeys, keyOwners, removeEntries } from './citeKeys.ts'
 import type { CiteKeyChanges } from './citeKeys.ts'
 import { keywordsOf, otherForm, writeField } from './fields.ts'
 import { doMerge } from './merging.ts'
@@ -196,12 +196,19 @@ export function uniqueCiteKey(state: DocumentState, key: string): string {
 
 /** Makes the entries' cite keys anew, each one different from all others as far as the format allows. */
 function regenerateKeysFor(state: DocumentState, context: StoreContext, items: readonly BibItem[]): CiteKeyChanges {
-  return changeCiteKeys(state, items, item => formattedCiteKey(state, context, item))
+  const isOwner = keyOwners(state, items)
+  return changeCiteKeys(state, items, item => formattedCiteKey(state, context, item, isOwner(item)))
 }
 
-/** The key that the user's format gives the entry. */
-export function formattedCiteKey(state: DocumentState, { settings }: StoreContext, item: BibItem): string {
-  return generateCiteKey(settings.citeKeyFormat || DEFAULT_SETTINGS.citeKeyFormat, item, state.upkeep.citeKeys)
+/** The key that the user's format gives the entry, which may be its own unless that belongs to another. */
+export function formattedCiteKey(
+  state: DocumentState,
+  { settings }: StoreContext,
+  item: BibItem,
+  ownsKey = true,
+): string {
+  const format = settings.citeKeyFormat || DEFAULT_SETTINGS.citeKeyFormat
+  return generateCiteKey(format, item, state.upkeep.citeKeys, ownsKey)
 }
 
 // Many entries

@@ -82,6 +82,30 @@ test('pasted text keeps its meaning without its macros', () => {
   expect(cycle).toEqual({ dirty: true, addedIds: [], warnings: [expect.stringContaining('cycle')] })
 })
 
+test('the macros that pasted text uses without defining them are those of the library', () => {
+  const id = open('@string{jgr = "J. Geophys."} @string{mine = "Mine"}')
+  store.importBibtexText(
+    id,
+    '@string{letters = jgr # " Lett."} @misc{a, journal = jgr, series = letters, note = mine # 1}',
+  )
+  expect(store.serializeDocument(id)).toContain('journal = jgr,\n\tnote = mine # 1,\n\tseries = {J. Geophys. Lett.}}')
+})
+
+test.each([
+  ['comes once with its chapters', '@inbook{c2, crossref = {B}} @book{B, title = {{T}}}', 'c1 c2 b'],
+  ['is added when it is pasted by itself', '@book{b, title = {T}}', 'c1 b b-1'],
+  ['is added when it is another', '@inbook{c2, crossref = {b}} @book{b, title = {U}}', 'c1 b c2 b-1'],
+  ['is added when it says more', '@inbook{c2, crossref = {b}} @book{b, title = {T}, note = {N}}', 'c1 b c2 b-1'],
+])('a book %s', (_, pasted, keys) => {
+  const id = open()
+  store.importBibtexText(id, '@inbook{c1, crossref = {b}} @book{b, title = {T}}')
+  const { addedIds } = store.importBibtexText(id, pasted)
+  expect(keysOf(id).join(' ')).toBe(keys)
+  expect(addedIds).toHaveLength(keysOf(id).length - 2)
+  const parents = store.itemsOf(id).flatMap(item => item.crossrefParent()?.citeKey ?? [])
+  expect(parents).toEqual(keys.includes('c2') ? ['b', keys.includes('b-1') ? 'b-1' : 'b'] : ['b'])
+})
+
 test('records become entries with those fields that have a text', () => {
   const id = open('@misc{Alder:1999, title = {A}, date-added = {2001-01-01}}')
   const fields = {

@@ -11,11 +11,12 @@ import { parse } from '#core/bibtex/read.ts'
 import type { BibLibrary } from '#core/bibtex/read.ts'
 import { checkRoom, hasRoom, tooManyFields } from '#core/bibtex/write.ts'
 import { typedFieldName } from '#core/model/fieldName.ts'
-import { createBibItem } from '#core/model/item.ts'
+import { itemsEquivalent } from '#core/model/equivalence.ts'
+import { BOOKTITLE_DUP_TYPES, createBibItem } from '#core/model/item.ts'
 import type { BibItem } from '#core/model/item.ts'
 import { sharedTypeManager } from '#core/model/types.ts'
-import { complexValue, isComplex, stringNode } from '#core/model/values.ts'
-import type { MacroResolver } from '#core/model/values.ts'
+import { complexValue, expandComplexValue, isComplex, stringNode } from '#core/model/values.ts'
+import type { MacroLookup, MacroResolver } from '#core/model/values.ts'
 import type { AuxSelection, EditOutcome, ImportResult } from '#core/shared/contract.ts'
 import { refuseFolder } from '../disk/isFolder.ts'
 import { addAttachments } from './attachments.ts'
@@ -26,7 +27,7 @@ import { documentFolder, rebaseFiles } from './entryFiles.ts'
 import { parseEndnote, parseRis } from './importReaders.ts'
 import type { ImportRecord } from './importReaders.ts'
 import { replaceKeys } from './keysInFields.ts'
-import { addItems } from './state.ts'
+import { addItems, itemForCiteKey } from './state.ts'
 import type { DocumentState, StoreContext } from './state.ts'
 import { snapshot } from './undo.ts'
 import { outcomeFor } from './views.ts'
@@ -121,15 +122,25 @@ export function importBibtexText(
   rebaseFiles(source, folder, documentFolder(state.path))
   for (const [key, record] of source.tmrlFiles) state.library.tmrlFiles.set(key, record)
 
-  const added = source.items.filter(item => hasRoom(item))
+  const fitting = source.items.filter(item => hasRoom(item))
   const tooLarge = source.items.filter(item => !hasRoom(item))
+  const chapters = fitting.filter(({ type }) => BOOKTITLE_DUP_TYPES.has(type))
+  const books = new Set(chapters.map(item => item.crossrefKey()?.toLowerCase()))
+  const added: BibItem[] = []
   const crossrefs = new Map<BibItem, string>()
   const newKeys = new Map<string, string>()
-  for (const item of added) {
+  for (const item of fitting) {
     item.comment = ''
     settleMacros(item, source.macroResolver, state.library.macroResolver)
     const { citeKey } = item
+    const key = citeKey.toLowerCase()
     const parent = item.crossrefKey()
+    // A book that only came along with its chapter may have come with another one before.
+    const known = !parent && books.has(key) ? itemForCiteKey(state, citeKey) : undefined
+    if (known && holdsAllOf(known, item)) {
+      if (!newKeys.has(key)) newKeys.set(key, known.citeKey)
+      continue
+    }
     if (parent) {
       crossrefs.set(item, parent)
       item.removeField('Crossref')
@@ -137,7 +148,7 @@ export function importBibtexText(
     if (citeKey && readsBack('citeKey', citeKey)) item.setCiteKey(uniqueCiteKey(state, citeKey))
     else nameByFormat(state, context, item)
     addItems(state, [item])
-    const key = citeKey.toLowerCase()
+    added.push(item)
     if (!newKeys.has(key)) newKeys.set(key, item.citeKey)
   }
   // What they name came with them, or is in the library.
@@ -146,13 +157,24 @@ export function importBibtexText(
   return resultOf(state, added, 'No BibTeX entries found in the pasted text.', tooLarge.map(tooManyFields))
 }
 
-/** The text's own macros stay behind: a reference that would mean something else in the document becomes its text. */
+/** Whether an entry is the same work as another and lacks none of its fields. */
+function holdsAllOf(item: BibItem, other: BibItem): boolean {
+  const lacksNone = other.fieldNames().every(name => item.rawValueOfField(name) !== undefined)
+  return lacksNone && itemsEquivalent(item, other, sharedTypeManager)
+}
+
+/**
+ * The text's own macros stay behind: a reference that would mean something else in the document becomes its text. Those
+ * that the text doesn't define are the document's.
+ */
 function settleMacros(item: BibItem, there: MacroResolver, here: MacroResolver): void {
+  const both: MacroLookup = { definitionOf: name => there.definitionOf(name) ?? here.definitionOf(name) }
+  item.setMacroResolver(here)
   for (const name of item.fieldNames()) {
     const value = item.rawValueOfField(name)!
     if (!isComplex(value)) continue
     const nodes = value.map(node => {
-      const text = there.expand([node])
+      const text = expandComplexValue([node], both)
       return here.expand([node]) === text ? node : stringNode(text)
     })
     item.setField(name, complexValue(nodes))

@@ -19,6 +19,7 @@
  * - The cite keys of the library's entries are changed by `changeCiteKeys` of citeKeys.ts, and operations take entries out
  *   with its `removeEntries`: what names them follows.
  * - An entry that gets a Crossref moves before its parent by itself. `library.items` is then another list.
+ * - A comment with an empty line below it, such as a heading, stays in its place when the entry after it moves or goes.
  * - Macros are defined and removed in `fileTier(state)`. Group records, preambles and the header are changed in place:
  *   nobody notices that, so who does it sets `state.dirty`.
  * - Attached files: `setAttachment` and `removeAttachmentField` of entryFiles.ts.
@@ -99,6 +100,8 @@ interface Upkeep {
   texts: Map<BibItem, EntryText>
   textStale: Set<BibItem>
   reordered: boolean
+  /** Set while Crossrefs only follow their parents' new cite keys: entries keep their places then. */
+  keepsPlaces: boolean
   /** Ids of the entries that the search index doesn't hold as they are now, or at all, or still does. */
   searchStale: Set<string>
   /** Ids of the entries that may name others than before, or that came or left. */
@@ -157,6 +160,7 @@ export function createState(library: BibLibrary, documentId: string, path = ''):
       texts: new Map(),
       textStale: new Set(),
       reordered: false,
+      keepsPlaces: false,
       searchStale: new Set(),
       namesStale: new Set(),
       fieldTypes: fieldTypeSettings(),
@@ -230,6 +234,9 @@ export function moveBeforeParent(state: DocumentState, item: BibItem, moved = ne
   const { items } = state.library
   const [from, to] = [items.indexOf(item), items.indexOf(parent)]
   if (from < to) return
+  leaveComment(state, item, items[from + 1])
+  // What heads the book heads its chapter too.
+  leaveComment(state, parent, item)
   state.library.items = items.toSpliced(from, 1).toSpliced(to, 0, item)
   state.upkeep.reordered = true
   // Of entries that share a cite key, another may be the first now, and the parent.
@@ -241,6 +248,11 @@ export function moveBeforeParent(state: DocumentState, item: BibItem, moved = ne
 /** Takes entries out of the library, with the records of their attached files. */
 export function removeItems(state: DocumentState, items: Iterable<BibItem>): void {
   const leaving = new Set(items)
+  let next: BibItem | undefined
+  for (const item of state.library.items.toReversed()) {
+    if (leaving.has(item)) leaveComment(state, item, next)
+    else next = item
+  }
   state.library.items = state.library.items.filter(item => !leaving.has(item))
   for (const item of leaving) {
     forget(state, item)
@@ -248,6 +260,20 @@ export function removeItems(state: DocumentState, items: Iterable<BibItem>): voi
   }
   state.upkeep.reordered = true
   changed(state)
+}
+
+/** Hands what stands above an entry, down to the last empty line, to the next one or to the end of the library. */
+function leaveComment({ library, upkeep }: DocumentState, item: BibItem, next: BibItem | undefined): void {
+  const [comment] = /^[^]*\n[^\S\n]*\n/.exec(item.comment) ?? []
+  if (!comment) return
+  item.comment = item.comment.slice(comment.length)
+  upkeep.textStale.add(item)
+  if (next) {
+    next.comment = comment + next.comment
+    upkeep.textStale.add(next)
+  } else {
+    library.ending = (comment + (library.ending ?? '')).trimEnd()
+  }
 }
 
 let slots = 0
@@ -310,7 +336,7 @@ function itemChanged(state: DocumentState, change: ItemChange): void {
   }
   if (change.type === 'field' && change.field.toLowerCase() === 'crossref') {
     state.upkeep.byCrossref.set(item, item.crossrefKey())
-    moveBeforeParent(state, item)
+    if (!state.upkeep.keepsPlaces) moveBeforeParent(state, item)
   }
   state.upkeep.textStale.add(item)
   dropKept(state, item)

@@ -1,9 +1,11 @@
 import { expect, test } from 'vitest'
 import { encodeTmrlFile, relativePathOf, tmrlFileKey } from '#core/bibtex/attachment.ts'
-import { createBibItem } from '#core/model/item.ts'
+import { type BibItem, createBibItem } from '#core/model/item.ts'
 import { sharedTypeManager } from '#core/model/types.ts'
 import { parse } from '#core/bibtex/read.ts'
 import { itemFiles, setAttachment } from './entryFiles.ts'
+import { removeEntries } from './citeKeys.ts'
+import { doMerge } from './merging.ts'
 import { serializeDocument } from './saving.ts'
 import { addItems, createState, fileTier, removeItems } from './state.ts'
 import type { DocumentState } from './state.ts'
@@ -202,4 +204,37 @@ test('comments and code in an abstract survive undo and redo', () => {
   undo(state)
   redo(state)
   expect(serializeDocument(state)).toBe(after)
+})
+
+test.each<[what: string, change: (state: DocumentState, items: BibItem[]) => unknown, after: string]>([
+  ['goes', (state, [, b]) => removeEntries(state, [b!]), 'a|% B||% of c|c|% D||d|% End'],
+  ['goes with its neighbours', (state, [, b, c]) => removeEntries(state, [b!, c!]), 'a|% B||% D||d|% End'],
+  ['is the last one', (state, [, , , d]) => removeEntries(state, [d!]), 'a|% B||% of b|b|% of c|c|% D||% End'],
+  ['is merged', (state, [a, b]) => doMerge(state, a!.id, [b!.id]), 'a|% B||% of c|c|% D||d|% End'],
+  [
+    'moves before its parent',
+    (_, [, b, , d]) => d!.setField('Crossref', b!.citeKey),
+    'a|% B||d|% of b|b|% of c|c|% D||% End',
+  ],
+  ['moves to the top', (_, [a, b]) => b!.setField('Crossref', a!.citeKey), '% of b|b|a|% B||% of c|c|% D||d|% End'],
+])('a heading stays in its place when the entry below it %s', (_, change, after) => {
+  const text = '@string{m = 1}@misc{a}\n\n% B\n\n% of b\n@misc{b}\n% of c\n@misc{c}\n\n% D\n\n@misc{d}\n% End'
+  const state = open(text.replaceAll('\n', '\r\n'))
+  const outline = () => {
+    const [, entries] = serializeDocument(state).split('@string{m = {1}}\n\n\n')
+    return entries!
+      .replace(/@misc\{(\w)[^]*?\}+\n\n?/g, '$1\n')
+      .trim()
+      .replaceAll('\n', '|')
+  }
+  const before = serializeDocument(state)
+  snapshot(state)
+  change(state, state.library.items)
+  const changed = serializeDocument(state)
+  expect(outline()).toBe(after)
+  expect(serializeDocument(open(changed))).toBe(changed)
+  undo(state)
+  expect(serializeDocument(state)).toBe(before)
+  redo(state)
+  expect(serializeDocument(state)).toBe(changed)
 })
