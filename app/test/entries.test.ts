@@ -203,6 +203,33 @@ test('notes that are still being typed are kept when their window closes', async
   await saved(library, 'Read *this*, now')
 })
 
+test('what is written without a pause is sent every quarter of a minute', async () => {
+  const library = await openLibrary(program, '@misc{k, title = {T}}')
+  const { page, row } = library
+  const editor = await editEntry(library, 'k')
+  await editor.getByRole('button', { name: 'Edit', exact: true }).click()
+  await row('k').click({ button: 'right' })
+  const notes = await program.nextPage(() => page.getByRole('menuitem', { name: 'Edit Annotation…' }).click())
+  for (const [window, box, pause] of [
+    [editor, editor.getByLabel('Title', { exact: true }), 4000],
+    [editor, editor.locator('.cm-content'), 4000],
+    [notes, notes.locator('.cm-content'), 900],
+  ] as const) {
+    await box.press('Control+End')
+    await window.clock.install({ time: 0 })
+    await window.clock.pauseAt(1000)
+    for (let time = 0; time <= 15_000; time += pause) {
+      await window.keyboard.type('x')
+      expect(await page.getByText('•').count()).toBe(0)
+      await window.clock.runFor(pause)
+    }
+    await page.getByText('•').waitFor()
+    await window.clock.resume()
+    await page.keyboard.press('Control+s')
+    await page.getByText('•').waitFor({ state: 'detached' })
+  }
+})
+
 test('a work that is cited in notes stands there as soon as they are written', async () => {
   const library = await openLibrary(program, '@misc{k, title = {T}}\n@book{b, author = {Doe, Ann}, year = 2020}')
   const page = await editEntry(library, 'k')
@@ -304,6 +331,33 @@ test('a file dropped on the details is attached, and the open tab stays', async 
   for (const type of ['dragEnter', 'dragOver', 'drop'] as const)
     await session.send('Input.dispatchDragEvent', { type, x: 5, y: 45, data })
   await editEntry(library, 'k')
+})
+
+/** As a click on its frame does; unseen windows aren't told of it. */
+const bringForward = (page: Page) => page.evaluate(() => void dispatchEvent(new Event('focus')))
+
+test('a command given in the window of an entry is about that entry', async () => {
+  const library = await openLibrary(
+    program,
+    '@article{a, author = {Ada Byron}, title = {Engine}}\n@article{b, author = {Bo Lee}, title = {Other}}',
+  )
+  const editor = await editEntry(library, 'Engine')
+  await library.row('Other').click()
+  await bringForward(editor)
+  await editor.getByLabel('Year', { exact: true }).fill('1843')
+  await editor.keyboard.press('Control+k')
+  await expect.poll(() => editor.getByLabel('Cite Key').inputValue()).toMatch(/1843/)
+  await editor.keyboard.press('Control+Shift+d')
+  await expect.poll(() => library.page.locator('.tq-tr[aria-selected="true"]').textContent()).toContain('Engine')
+  await library.row('Other').click()
+
+  await bringForward(editor)
+  const closed = editor.waitForEvent('close')
+  await editor.getByRole('menuitem', { name: 'Publication', exact: true }).click()
+  await editor.getByRole('menuitem', { name: 'Delete Publication' }).click()
+  await closed
+  const text = await saved(library, 'Other')
+  expect(text.match(/Engine/g)).toHaveLength(1)
 })
 
 test('what is being typed in an editor window is saved on the way out', async () => {

@@ -53,7 +53,6 @@ test('opened by keyboard alone: search, walk the table, label an entry, make a g
   await expect.poll(() => keys(page)).toEqual(['k1', 'k3', 'k5'])
   await keyboard.press('ArrowDown')
   await keyboard.press('ArrowDown')
-  await keyboard.press('ArrowDown')
   expect(await selected(page)).toEqual(['k3'])
 
   await keyboard.press('Shift+F10')
@@ -89,6 +88,25 @@ test('a search shows its best hits, however far the list was scrolled', async ()
   await page.locator('.tq-search__input').fill('odd')
   await page.getByText('150 of 300 rows').waitFor()
   await expect.poll(() => body.evaluate(list => list.scrollTop)).toBe(0)
+})
+
+test('Down leads from the search to the entry that commands are for, else to the first hit', async () => {
+  const { page, row } = await openLibrary(program, FIVE)
+  const search = page.locator('.tq-search__input')
+  for (const [clicked, query, chosen] of [
+    ['k2', '2010', 'k1'],
+    ['k3', '2010', 'k3'],
+    ['k3', '2000', 'k2'],
+  ] as const) {
+    await search.fill('')
+    await row(clicked).click()
+    await search.fill(query)
+    await row(clicked === chosen ? 'k5' : chosen).waitFor()
+    await page.keyboard.press('ArrowDown')
+    expect(await selected(page)).toEqual([chosen])
+  }
+  const editor = await program.nextPage(() => page.keyboard.press('Enter'))
+  await expect.poll(() => editor.title()).toContain('k2')
 })
 
 test('a title that no one could read leaves the window in use', async () => {
@@ -254,6 +272,18 @@ test('headers sort, by mouse and by keyboard', async () => {
   await expect.poll(() => keys(page)).toEqual(['k5', 'k4', 'k3', 'k2', 'k1'])
 })
 
+test('a header that was clicked or dragged leaves the keys to the rows', async () => {
+  const { page, row } = await openLibrary(program, FIVE)
+  const header = (name: string) => page.getByRole('columnheader', { name }).locator('.tq-th__label')
+  await row('k4').click()
+  await header('Title').click()
+  await page.keyboard.press('ArrowDown')
+  await expect.poll(() => selected(page)).toEqual(['k3'])
+  await header('Title').dragTo(header('Year'))
+  await page.keyboard.press('Delete')
+  await expect.poll(() => keys(page)).toEqual(['k5', 'k4', 'k2', 'k1'])
+})
+
 test('a new group goes into the selected folder, the next one to the top', async () => {
   const { page } = await openLibrary(program, FIVE)
   await create(page, 'Folder', 'Thesis')
@@ -268,6 +298,25 @@ test('a double-click on a group’s × deletes that group only', async () => {
   await group(page, 'A').hover()
   await group(page, 'A').getByRole('button', { name: 'Delete' }).dblclick()
   await expect.poll(() => groups(page)).toEqual(['1 Library5', '1 B0', '1 C0'])
+})
+
+test('a pressed button of a group leaves the keys to the tree, and they never mean a group that took its place', async () => {
+  const { page } = await openLibrary(program, FIVE)
+  for (const name of ['A', 'B', 'C', 'D']) await create(page, 'Group', name)
+  await group(page, 'C').click()
+  const left = ['1 Library5', '1 B0', '1 C0', '1 D0']
+  await group(page, 'A').hover()
+  await group(page, 'A').getByRole('button', { name: 'Delete' }).click()
+  await expect.poll(() => groups(page)).toEqual(left)
+  for (const key of ['Enter', 'Delete']) await page.keyboard.press(key)
+  await group(page, 'B').click({ button: 'right' })
+  await page.getByRole('menuitem', { name: 'Delete' }).click()
+  await expect.poll(() => groups(page)).toEqual(left.toSpliced(1, 1))
+  await page.keyboard.press('Delete')
+  await page.keyboard.press('ArrowDown')
+  await page.keyboard.press('Enter')
+  await expect.poll(() => group(page, 'C').getAttribute('aria-selected')).toBe('true')
+  expect(await groups(page)).toEqual(left.toSpliced(1, 1))
 })
 
 test('a group is deleted as soon as its name is entered', async () => {

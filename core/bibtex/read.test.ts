@@ -107,7 +107,7 @@ describe('damaged text', () => {
   })
 
   it('keeps a heading apart from the comments in the entry below it', () =>
-    expect(parse('% Biology\n\n@misc{k, % x\n year = 1}').items[0]?.comment).toBe('% Biology\n\n% x\n'))
+    expect(parse('@misc{j}% Biology\n\n@misc{k, % x\n year = 1}').items[1]?.comment).toBe('% Biology\n\n% x\n'))
 
   it.each(['{<array>}</array>}', '{<array><dict>\n@misc{a, b = {c}}\n}}'])(
     'keeps broken groups as text: %s',

@@ -12,6 +12,11 @@ interface Command {
   always?: true
   /** Opens the dialog that is called like the command. */
   dialog?: true
+  /**
+   * Given in an entry's own window, it is about that entry: `here` this window carries it out, `selected` the library
+   * does, with the entry selected. Without it the command is for the library as it stands.
+   */
+  forEntry?: 'here' | 'selected'
 }
 
 const define = <Name extends string>(commands: Record<Name, Command>) => commands
@@ -29,33 +34,33 @@ const OTHER_COMMANDS = define({
   newPublication: { label: 'menu.publication.new', shortcut: 'Mod+N' },
   save: { label: 'menu.file.save', shortcut: 'Mod+S' },
   importFile: { label: 'menu.file.importFile', shortcut: 'Mod+Shift+I' },
-  exportSelected: { label: 'menu.file.exportSelected' },
+  exportSelected: { label: 'menu.file.exportSelected', forEntry: 'here' },
   selectFromAux: { label: 'menu.file.selectFromAux' },
   print: { label: 'menu.file.print', shortcut: 'Mod+P' },
 
   selectIncomplete: { label: 'menu.edit.selectIncomplete' },
   pastePublication: { label: 'menu.edit.pastePublication', shortcut: 'Mod+Shift+V' },
   find: { label: 'menu.edit.find', shortcut: 'Mod+F' },
-  copyCiteKey: { label: 'menu.edit.copyCiteKey', shortcut: 'Mod+Alt+K' },
-  copyCitation: { label: 'menu.edit.copyCitation' },
-  copyRtf: { label: 'menu.edit.copyRtf', shortcut: 'Mod+Alt+R' },
-  copyBibtex: { label: 'menu.edit.copyBibtex', shortcut: 'Mod+Alt+B' },
-  copyCite: { label: 'menu.edit.copyCite', shortcut: 'Mod+Alt+C' },
-  copyRis: { label: 'menu.edit.copyAs.ris' },
-  copyMinimalBibtex: { label: 'menu.edit.copyAs.minimalBibtex' },
-  copyBibitem: { label: 'menu.edit.copyAs.bibitem' },
+  copyCiteKey: { label: 'menu.edit.copyCiteKey', shortcut: 'Mod+Alt+K', forEntry: 'here' },
+  copyCitation: { label: 'menu.edit.copyCitation', forEntry: 'here' },
+  copyRtf: { label: 'menu.edit.copyRtf', shortcut: 'Mod+Alt+R', forEntry: 'here' },
+  copyBibtex: { label: 'menu.edit.copyBibtex', shortcut: 'Mod+Alt+B', forEntry: 'here' },
+  copyCite: { label: 'menu.edit.copyCite', shortcut: 'Mod+Alt+C', forEntry: 'here' },
+  copyRis: { label: 'menu.edit.copyAs.ris', forEntry: 'here' },
+  copyMinimalBibtex: { label: 'menu.edit.copyAs.minimalBibtex', forEntry: 'here' },
+  copyBibitem: { label: 'menu.edit.copyAs.bibitem', forEntry: 'here' },
 
-  newWithCrossref: { label: 'menu.publication.newCrossref' },
-  editEntry: { label: 'menu.publication.edit', shortcut: 'Mod+E' },
-  duplicate: { label: 'menu.publication.duplicate', shortcut: 'Mod+Shift+D' },
-  delete: { label: 'menu.publication.delete' },
-  generateCiteKey: { label: 'menu.publication.generateCiteKey', shortcut: 'Mod+K' },
-  selectParent: { label: 'menu.publication.selectParent' },
-  addAttachment: { label: 'menu.publication.addAttachment' },
-  autoFile: { label: 'menu.publication.autoFile' },
+  newWithCrossref: { label: 'menu.publication.newCrossref', forEntry: 'selected' },
+  editEntry: { label: 'menu.publication.edit', shortcut: 'Mod+E', forEntry: 'here' },
+  duplicate: { label: 'menu.publication.duplicate', shortcut: 'Mod+Shift+D', forEntry: 'selected' },
+  delete: { label: 'menu.publication.delete', forEntry: 'here' },
+  generateCiteKey: { label: 'menu.publication.generateCiteKey', shortcut: 'Mod+K', forEntry: 'here' },
+  selectParent: { label: 'menu.publication.selectParent', forEntry: 'selected' },
+  addAttachment: { label: 'menu.publication.addAttachment', forEntry: 'here' },
+  autoFile: { label: 'menu.publication.autoFile', forEntry: 'here' },
   consolidate: { label: 'menu.publication.consolidate' },
-  findOpenAccessPdf: { label: 'menu.publication.findOpenAccessPdf' },
-  ocrScannedPdfs: { label: 'menu.publication.ocrScannedPdfs' },
+  findOpenAccessPdf: { label: 'menu.publication.findOpenAccessPdf', forEntry: 'selected' },
+  ocrScannedPdfs: { label: 'menu.publication.ocrScannedPdfs', forEntry: 'selected' },
 
   assistant: { label: 'menu.tools.assistant', shortcut: 'Mod+J' },
   texPreview: { label: 'menu.tools.texPreview' },
@@ -68,7 +73,7 @@ const OTHER_COMMANDS = define({
   bottomPaneAnnotation: { label: 'panel.annotation', shortcut: 'Mod+Alt+3', always: true },
   bottomPaneTabbed: { label: 'panel.tabbed', shortcut: 'Mod+Alt+4', always: true },
   bottomPaneTexPreview: { label: 'panel.texPreview', shortcut: 'Mod+Alt+5', always: true },
-  toggleTheme: { label: 'menu.view.toggleTheme', shortcut: 'Mod+Shift+L', always: true },
+  toggleTheme: { label: 'menu.view.toggleTheme', shortcut: 'Mod+Shift+L', always: true, forEntry: 'here' },
 })
 
 export const COMMANDS: Readonly<Record<MenuCommand, Command>> = { ...DIALOG_COMMANDS, ...OTHER_COMMANDS }

@@ -146,6 +146,8 @@ export interface FileRef {
 export interface ItemDetail {
   id: string
   citeKey: string
+  /** Another entry has the same. */
+  citeKeyTaken?: true
   type: string
   fields: FieldView[]
   files: FileRef[]
@@ -670,8 +672,10 @@ export const NOTICES = {
   /** `dirty` is left out when the document has unsaved changes. */
   documentChanged: carries<{ documentId: string; dirty?: boolean }>(),
   showPreferences: carries<void>(),
-  /** What the application menu asks the focused library window to do. */
+  /** What the application menu asks the page to do. */
   menuCommand: carries<MenuCommand>(),
+  /** What it asks the library to do with one entry, whose own window has the focus. */
+  menuCommandForEntry: carries<{ command: MenuCommand; itemId: string }>(),
   /** A column key. */
   menuToggleColumn: carries<string>(),
   menuExportTemplate: carries<MenuExportTemplate>(),

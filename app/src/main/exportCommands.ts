@@ -57,7 +57,7 @@ async function exportTo(
   text: () => string | Promise<string>,
 ): Promise<boolean> {
   const { desktop, windows } = shell
-  const parent = windows.windowForDoc(documentId) ?? windows.focusedWindow()
+  const parent = windows.dialogParent()
   const path = await desktop.saveDialog({
     parent,
     title: dialog.title,

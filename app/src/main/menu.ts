@@ -33,17 +33,34 @@ export function menuBar(shell: Shell): MenuItem[] {
   const open = focused !== undefined
   const undo = focused === undefined ? { canUndo: false, canRedo: false } : store.undoState(focused)
 
-  const send = <Name extends NoticeName>(name: Name, payload: Notices[Name]) =>
-    windows.notify(windows.focusedWindow(), name, payload)
-  /** An item that a library window carries out on its own state. */
+  /**
+   * The page that carries out a command, once it has been sent what is being typed in front of the user. That is the
+   * library's, which comes forward to show what it does; `here` the window of an entry does it itself.
+   */
+  const pageFor = async (here = false) => {
+    const front = desktop.focused()
+    const library = windows.focusedWindow() ?? front
+    await front?.commitEdits()
+    if (here && windows.itemIdForWindow(front)) return front
+    if (library !== front) library?.bringForward()
+    return library
+  }
+  const send = async <Name extends NoticeName>(name: Name, payload: Notices[Name], here?: boolean) =>
+    windows.notify(await pageFor(here), name, payload)
+  /** An item that a page carries out on its own state. */
   const command = (name: MenuCommand, other: { label?: TextKey; shortcut?: string } = {}): MenuItem => {
-    const { label, shortcut, always } = { ...COMMANDS[name], ...other }
+    const { label, shortcut, always, forEntry } = { ...COMMANDS[name], ...other }
     return {
       label: t(label),
       ...(shortcut && { shortcut }),
       enabled: open || always === true,
       ...(!always && { offInDialogs: true }),
-      click: () => send('menuCommand', name),
+      click: () => {
+        const itemId = windows.itemIdForWindow(desktop.focused())
+        return itemId !== undefined && forEntry === 'selected'
+          ? send('menuCommandForEntry', { command: name, itemId })
+          : send('menuCommand', name, forEntry === 'here')
+      },
     }
   }
   /** An item that the main process carries out. */
@@ -68,11 +85,10 @@ export function menuBar(shell: Shell): MenuItem[] {
     return { label: label ? `${name} ${label}` : name, shortcut, enabled, offInDialogs: true, click }
   }
 
-  const showPreferences = () => {
-    windows.focusedWindow()?.bringForward() // the menu may be that of an editor window
-    send('showPreferences', undefined)
+  const preferences: MenuItem = {
+    ...action(t('menu.preferences'), () => {}, 'Mod+,'),
+    click: () => send('showPreferences', undefined), // the keys that follow wait for it
   }
-  const preferences = action(t('menu.preferences'), showPreferences, 'Mod+,')
 
   const file: MenuItem[] = [
     command('newPublication', { label: 'menu.file.newPublication' }),
@@ -104,7 +120,7 @@ export function menuBar(shell: Shell): MenuItem[] {
         action(t('menu.file.exportRtf'), () => exportDocumentAs(shell, 'rtf')),
         SEPARATOR,
         command('exportSelected'),
-        ...templateMenuItems(open, template => send('menuExportTemplate', template)),
+        ...templateMenuItems(open, template => send('menuExportTemplate', template, template.scope === 'selected')),
       ],
     },
     command('selectFromAux'),
@@ -152,11 +168,11 @@ export function menuBar(shell: Shell): MenuItem[] {
       enabled: open,
       items: [
         ...LABEL_COLORS.map(({ name, hex }, index) => ({
-          ...action(name, () => send('menuSetColor', index + 1)),
+          ...action(name, () => send('menuSetColor', index + 1, true)),
           color: hex,
         })),
         SEPARATOR,
-        action(t('menu.publication.colorNone'), () => send('menuSetColor', 0)),
+        action(t('menu.publication.colorNone'), () => send('menuSetColor', 0, true)),
       ],
     },
     command('findDuplicates'),
@@ -255,7 +271,7 @@ export function menuBar(shell: Shell): MenuItem[] {
     {
       label: 'Help',
       role: 'help',
-      items: [action(t('menu.help.tomarel'), () => openHelp(shell), mac ? undefined : 'F1', true)],
+      items: [{ label: t('menu.help.tomarel'), ...(!mac && { shortcut: 'F1' }), click: () => openHelp(shell) }],
     },
   ]
 }

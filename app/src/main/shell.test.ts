@@ -374,7 +374,49 @@ test('the menu follows the library window that has the focus', async () => {
   desktop.choose('Window', 'other.bib')
   expect(desktop.focused()).toBe(other)
   desktop.choose('View', 'Columns', 'Month')
-  expect([window, other].map(each => noticesOf(each, 'menuToggleColumn'))).toEqual([[], ['Month']])
+  await vi.waitFor(() => expect(noticesOf(other, 'menuToggleColumn')).toEqual(['Month']))
+  expect(noticesOf(window, 'menuToggleColumn')).toEqual([])
+})
+
+test('a command given in the window of an entry is for that entry, or for its library', async () => {
+  const { window, documentId, itemId } = await runEdited()
+  const other = await open('other.bib')
+  await ask(window, 'openEditor', { documentId, itemId })
+  const editor = desktop.focused()!
+  const choose = async (menu: string, item: string) => {
+    editor.focus()
+    const before = desktop.windows().map(({ notices }) => notices.length)
+    desktop.choose(menu, item)
+    const told = () => desktop.windows().map(({ notices }, index) => notices.slice(before[index]))
+    await vi.waitFor(() => expect(told().flat()).not.toEqual([]))
+    const [atLibrary, atOther, atEditor] = told()
+    expect(atOther).toEqual([])
+    return { atLibrary, atEditor, front: desktop.focused() }
+  }
+
+  expect(await choose('Publication', 'Delete Publication')).toEqual({
+    atLibrary: [],
+    atEditor: [{ name: 'menuCommand', payload: 'delete' }],
+    front: editor,
+  })
+  expect(await choose('Publication', 'Duplicate')).toEqual({
+    atLibrary: [{ name: 'menuCommandForEntry', payload: { command: 'duplicate', itemId } }],
+    atEditor: [],
+    front: window,
+  })
+  expect(await choose('Edit', 'Find…')).toEqual({
+    atLibrary: [{ name: 'menuCommand', payload: 'find' }],
+    atEditor: [],
+    front: window,
+  })
+  editor.focus()
+  expect(editMenu()[0]).toMatch(/^Undo/)
+
+  desktop.answers.push('Don’t Save')
+  await window.tryClose()
+  editor.focus()
+  expect(() => desktop.choose('Publication', 'Delete Publication')).toThrow("can't be chosen")
+  expect(other.destroyed).toBe(false)
 })
 
 // ---- Encodings

@@ -15,6 +15,7 @@ const ENTRY_WINDOWS = {
 
 interface EntryWindow {
   documentId: string
+  itemId: string
   window: DesktopWindow
   /** Its last edit failed, so what was typed is in this window only. The user learns of it at the first try to close. */
   unsaved?: 'unseen' | 'seen'
@@ -52,9 +53,15 @@ export class Windows {
     return [...this.#libraries.keys()]
   }
 
-  /** The document that a menu command acts on, also while an editor or the manual has the focus. */
+  /**
+   * The document that a menu command acts on: that of the window in front, be it a library or one entry. An entry's window
+   * may have outlived its library, and then there is none. While the manual has the focus, it is the one used last.
+   */
   focusedDocId(): string | undefined {
-    return this.docIdForWindow(this.#shell.desktop.focused()) ?? this.#lastFocused ?? this.documents()[0]
+    const focused = this.#shell.desktop.focused()
+    const shown = focused && this.docIdForPage(focused)
+    if (shown !== undefined) return this.#libraries.has(shown) ? shown : undefined
+    return this.#lastFocused ?? this.documents()[0]
   }
 
   focusedWindow(): DesktopWindow | undefined {
@@ -63,8 +70,16 @@ export class Windows {
 
   /** The document that the window's page works on, be it a library or one entry. */
   docIdForPage(window: DesktopWindow): string | undefined {
-    const entry = [...this.#entries.values()].find(each => each.window === window)
-    return entry?.documentId ?? this.docIdForWindow(window)
+    return this.#entryFor(window)?.documentId ?? this.docIdForWindow(window)
+  }
+
+  /** The entry whose own window this is. */
+  itemIdForWindow(window: DesktopWindow | undefined): string | undefined {
+    return this.#entryFor(window)?.itemId
+  }
+
+  #entryFor(window: DesktopWindow | undefined): EntryWindow | undefined {
+    return [...this.#entries.values()].find(entry => entry.window === window)
   }
 
   dialogParent(): DesktopWindow | undefined {
@@ -91,12 +106,7 @@ export class Windows {
     const { desktop, buildMenu } = this.#shell
     const size = { width: 1100, height: 720, least: { width: 640, height: 400 } }
     const window = desktop.openWindow({ ...size, title: 'Quireworks', page: { app: true } })
-    window.onFocus(() => {
-      const documentId = this.docIdForWindow(window)
-      if (!documentId) return
-      this.#lastFocused = documentId
-      buildMenu()
-    })
+    window.onFocus(() => this.#gotFocus(this.docIdForWindow(window)))
     let loadedBefore = false
     window.onLoad(() => {
       const documentId = this.docIdForWindow(window)
@@ -117,6 +127,12 @@ export class Windows {
     return window
   }
 
+  #gotFocus(documentId: string | undefined): void {
+    if (documentId === undefined) return
+    if (this.#libraries.has(documentId)) this.#lastFocused = documentId
+    this.#shell.buildMenu()
+  }
+
   /** Opens the window of one entry, or brings it forward. What is typed in `from` meanwhile is meant for it. */
   openEntry(kind: keyof typeof ENTRY_WINDOWS, documentId: string, itemId: string, from: DesktopWindow): void {
     const fragment = `${kind}=${encodeURIComponent(documentId)}::${encodeURIComponent(itemId)}`
@@ -128,15 +144,19 @@ export class Windows {
     const { title, ...size } = ENTRY_WINDOWS[kind]
     const window = this.#shell.desktop.openWindow({ ...size, title: t(title), page: { app: true, fragment } })
     window.takeKeysFrom(from)
-    const entry: EntryWindow = { documentId, window }
+    const entry: EntryWindow = { documentId, itemId, window }
     this.#entries.set(fragment, entry)
+    window.onFocus(() => this.#gotFocus(documentId))
     window.onClosing(async () => this.#noneUnseen([entry]))
-    window.onClosed(() => this.#entries.delete(fragment))
+    window.onClosed(() => {
+      this.#entries.delete(fragment)
+      this.#shell.buildMenu()
+    })
   }
 
   /** Carries out an edit that a page sends. */
   edit<T>(from: DesktopWindow, run: () => T): T {
-    const entry = [...this.#entries.values()].find(({ window }) => window === from)
+    const entry = this.#entryFor(from)
     try {
       const answer = run()
       if (entry) entry.unsaved = undefined

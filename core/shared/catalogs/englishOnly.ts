@@ -203,6 +203,7 @@ export const englishOnly = {
   'detail.removeKeyword': 'Remove keyword {keyword}',
   'detail.citeKeyEmpty': 'Cite key is empty',
   'detail.citeKeyDuplicate': 'Another entry already uses this cite key',
+  'detail.citeKeyUnreadable': 'BibTeX or Biber can’t read a cite key with a blank or one of " # % \' ( ) , = \\ { } ~',
   'detail.citeKeyFragile': 'Contains fragile TeX characters (& $ ^)',
 
   'editor.libraryClosed': 'The library of this entry has been closed: what you type here can no longer be saved.',

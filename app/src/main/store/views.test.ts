@@ -63,6 +63,17 @@ test('the detail lists own fields in the order of the type, then inherited ones,
   expect(() => store.getItemDetail({ documentId, itemId: 'gone' })).toThrow('Unknown itemId: gone')
 })
 
+test('the detail says whether another entry has just the same cite key', () => {
+  const store = new DocumentStore()
+  const { documentId } = store.openText('@misc{a} @misc{a} @misc{A} @misc{b}', '')
+  const taken = () =>
+    store.itemsOf(documentId).map(({ id }) => store.getItemDetail({ documentId, itemId: id }).citeKeyTaken ?? false)
+  expect(taken()).toEqual([true, true, false, false])
+  const itemId = store.itemsOf(documentId)[0]!.id
+  store.applyEdit({ documentId, command: { kind: 'setCiteKey', itemId, citeKey: 'b' } })
+  expect(taken()).toEqual([true, false, false, true])
+})
+
 test('the preview card escapes what it shows and has only the parts that there is something for', () => {
   const card = buildPreviewHtml(
     read(`@article{k<1, title = {A <b> & "c"}, author = {A}, journal = {J}, volume = 3, pages = {1--2}, year = 1999,

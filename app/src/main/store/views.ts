@@ -203,8 +203,12 @@ export function detailFor(state: DocumentState, { settings }: StoreContext, item
     abstractRaw,
     abstractHtml: renderMarkdown(abstractRaw),
   }
+  const isTaken = state.upkeep.byCiteKey
+    .get(item.citeKey)
+    .some(other => other !== item && other.citeKey === item.citeKey)
   return {
     ...detail,
+    ...(isTaken && { citeKeyTaken: true }),
     ...renderPanels(detail, state.documentId, settings.defaultCiteStyle, {
       details: resolveActivePanelBody(settings.detailsForks, settings.activeDetailsFork),
       bottom: resolveActivePanelBody(settings.bottomForks, settings.activeBottomFork),

@@ -5,7 +5,7 @@ import { useId, useRef, useState, type FocusEvent, type KeyboardEvent, type Reac
 import { fieldKindOf } from '#core/model/fieldKind.ts'
 import { isFieldName, typedFieldName } from '#core/model/fieldName.ts'
 import type { FieldKind, FieldView } from '#core/shared/contract.ts'
-import { leaveOnEnter, useCommitAtRest, useDraft } from '../parts/draft.ts'
+import { leaveOnEnter, useCommitWhileTyping, useDraft } from '../parts/draft.ts'
 import { IconButton } from '../parts/IconButton.tsx'
 import { Icon } from '../parts/icons.tsx'
 import { oneClick } from '../parts/oneClick.ts'
@@ -111,8 +111,9 @@ function TriStateSelect({ field, save }: EditorProps) {
 }
 
 function TextEditor({ field: { name, rawValue, kind }, save }: EditorProps) {
-  const { value, type, commit } = useDraft(rawValue, save)
-  useCommitAtRest(value, commit)
+  const draft = useDraft(rawValue, save)
+  const { value, type, commit } = draft
+  useCommitWhileTyping(draft)
   const fieldSuggestions = useStore(state => state.fieldSuggestions)
   const [suggestions, setSuggestions] = useState<string[]>([])
   const listId = useId()

@@ -1,10 +1,10 @@
 // The blocks that show one entry: preview card, citation, cite key and type, fields, notes, attachments.
 
 import { useEffect, useLayoutEffect, useRef, useState, type KeyboardEvent, type ReactNode } from 'react'
-import { isInvalidCiteKeyChar } from '#core/formats/sanitize.ts'
+import { isInvalidCiteKeyChar, UNREADABLE_IN_CITE_KEY } from '#core/formats/sanitize.ts'
 import { nameInBiblatex } from '#core/model/biblatex.ts'
 import type { FieldView, FileRef, ItemDetail } from '#core/shared/contract.ts'
-import { leaveOnEnter, useCommitAtRest, useDraft } from '../parts/draft.ts'
+import { leaveOnEnter, useCommitWhileTyping, useDraft } from '../parts/draft.ts'
 import { CodeEditor, getEditorReady } from '../parts/lazyEditor.tsx'
 import { FieldRow, NewFieldRow, fieldEditorKind } from './fields.tsx'
 import { IconButton } from '../parts/IconButton.tsx'
@@ -130,7 +130,6 @@ export function Identity({ detail }: { detail: ItemDetail }) {
   const t = useT()
   const edit = useStore(state => state.edit)
   const entryTypes = useStore(state => state.entryTypes)
-  const otherKeys = useOtherKeys(detail)
   const itemId = detail.id
   const {
     value: text,
@@ -138,13 +137,17 @@ export function Identity({ detail }: { detail: ItemDetail }) {
     commit,
   } = useDraft(detail.citeKey, citeKey => edit({ kind: 'setCiteKey', itemId, citeKey }))
   const key = text.trim()
+  const isOther = key !== detail.citeKey
+  const otherKeys = useOtherKeys(detail, isOther)
   const warning = !key
     ? t('detail.citeKeyEmpty')
-    : otherKeys.has(key)
+    : (isOther ? otherKeys.has(key) : detail.citeKeyTaken)
       ? t('detail.citeKeyDuplicate')
-      : FRAGILE.test(key)
-        ? t('detail.citeKeyFragile')
-        : undefined
+      : UNREADABLE_IN_CITE_KEY.test(key)
+        ? t('detail.citeKeyUnreadable')
+        : FRAGILE.test(key)
+          ? t('detail.citeKeyFragile')
+          : undefined
 
   const names = entryTypes.length ? entryTypes.map(({ name }) => name) : ENTRY_TYPES
   return (
@@ -211,12 +214,12 @@ export function Identity({ detail }: { detail: ItemDetail }) {
   )
 }
 
-/** The cite keys of the document's other entries. A window for one entry lists no rows, so it asks for them. */
-function useOtherKeys(detail: ItemDetail): ReadonlySet<string> {
+/** The cite keys of the document's other entries, once they are wanted: a window for one entry lists no rows. */
+function useOtherKeys(detail: ItemDetail, wanted: boolean): ReadonlySet<string> {
   const documentId = useStore(state => state.documentId)
   const [keys, setKeys] = useState<ReadonlySet<string>>(new Set())
   useEffect(() => {
-    if (!documentId) return
+    if (!documentId || !wanted) return
     let current = true
     globalThis.tomarel.listPublications({ documentId, offset: 0, limit: -1 }).then(
       ({ rows }) => current && setKeys(new Set(rows.flatMap(row => (row.id === detail.id ? [] : [row.citeKey])))),
@@ -225,7 +228,7 @@ function useOtherKeys(detail: ItemDetail): ReadonlySet<string> {
     return () => {
       current = false
     }
-  }, [documentId, detail])
+  }, [documentId, detail, wanted])
   return keys
 }
 
@@ -328,8 +331,9 @@ function Notes(props: { detail: ItemDetail; readOnly: boolean; editing: boolean;
   const edit = useStore(state => state.edit)
   const selectByCiteKeys = useStore(state => state.selectByCiteKeys)
   const save = (text: string) => edit({ kind: 'setField', itemId, field: 'Annote', value: text })
-  const { value, type, commit } = useDraft(notesRaw, save)
-  useCommitAtRest(value, commit)
+  const draft = useDraft(notesRaw, save)
+  const { value, type, commit } = draft
+  useCommitWhileTyping(draft)
 
   const section = useRef<HTMLElement>(null)
   useEffect(() => {

@@ -3,9 +3,11 @@
 import { useEffect, useEffectEvent, useRef, useState, type ReactNode } from 'react'
 import { FAILURES } from '#core/shared/failures.ts'
 import { CodeEditor } from '../parts/lazyEditor.tsx'
+import { UNSENT_MS } from '../parts/draft.ts'
 import { blurFocused } from '../parts/focus.ts'
 import { DetailPane, JournalCover } from './panes.tsx'
 import { PreviewCard } from './sections.tsx'
+import { followMenu } from '../library/menuCommands.ts'
 import { changing } from '../state/changing.ts'
 import { useStore, useStoreApi, useT } from '../state/store.ts'
 
@@ -14,7 +16,7 @@ interface Target {
   itemId: string
 }
 
-/** Loads the entry, follows its document, and commits what is being typed before the page goes. */
+/** Loads the entry, follows its document and the menu, and commits what is being typed before the page goes. */
 function useEntry({ documentId, itemId }: Target, withLists: boolean): void {
   const store = useStoreApi()
   useEffect(() => {
@@ -25,6 +27,7 @@ function useEntry({ documentId, itemId }: Target, withLists: boolean): void {
     const unsubscribe = globalThis.tomarel.onDocumentChanged(changed => {
       if (changed.documentId === documentId) void store.getState().reloadAfterExternalChange()
     })
+    const unfollow = followMenu(store)
     const onFocus = () => void store.getState().loadSettings() // the theme, say, may have changed meanwhile
     addEventListener('focus', onFocus)
     addEventListener('beforeunload', blurFocused)
@@ -32,6 +35,7 @@ function useEntry({ documentId, itemId }: Target, withLists: boolean): void {
       removeEventListener('focus', onFocus)
       removeEventListener('beforeunload', blurFocused)
       unsubscribe()
+      unfollow()
       blurFocused()
     }
   }, [store, documentId, itemId, withLists])
@@ -110,6 +114,8 @@ export function AnnotationWindow(target: Target) {
   const draft = useRef<string>(undefined)
   const saved = useRef<string>(undefined)
   const timer = useRef<ReturnType<typeof setTimeout>>(undefined)
+  /** When the first letter was typed that hasn't been sent. */
+  const unsentSince = useRef<number>(undefined)
 
   const notes = detail?.notesRaw
   useEffect(() => {
@@ -121,6 +127,7 @@ export function AnnotationWindow(target: Target) {
 
   async function save(): Promise<void> {
     clearTimeout(timer.current)
+    unsentSince.current = undefined
     const text = draft.current
     const before = saved.current
     if (text === undefined || text === before) return
@@ -179,7 +186,8 @@ export function AnnotationWindow(target: Target) {
                 setShown(text)
                 setStatus('idle')
                 clearTimeout(timer.current)
-                timer.current = setTimeout(() => void save(), SAVE_DEBOUNCE_MS)
+                const left = (unsentSince.current ??= Date.now()) + UNSENT_MS - Date.now()
+                timer.current = setTimeout(() => void save(), Math.min(SAVE_DEBOUNCE_MS, left))
               }}
               onBlur={() => void save()}
               placeholder={t('detail.notesPlaceholder')}

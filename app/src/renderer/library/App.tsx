@@ -17,7 +17,7 @@ import { buildColumns, leastWidth } from './columns.tsx'
 import { Footer } from './Footer.tsx'
 import { GroupsSidebar } from './GroupsSidebar.tsx'
 import { Header } from './Header.tsx'
-import { runCommand } from './menuCommands.ts'
+import { followMenu, runCommand } from './menuCommands.ts'
 import { focusTable, PublicationsTable } from './PublicationsTable.tsx'
 import { RightPane } from './RightPane.tsx'
 import { IndexingPanel, OaPdfLocator, OcrPanel } from './runPanels.tsx'
@@ -34,15 +34,14 @@ export function subscribe(store: Store): () => void {
   const state = () => store.getState()
   const ends = [
     bridge.onDocumentOpened(document => void state().onDocumentOpened(document)),
-    bridge.onMenuCommand(command => void runCommand(command, store)),
+    followMenu(store),
+    bridge.onMenuCommandForEntry(({ command, itemId }) => void runCommand(command, store, itemId)),
     bridge.onShowPreferences(() => {
       if (state().dialog) return
       state().showDialog({ name: 'preferences' })
       void state().loadSettings()
     }),
     bridge.onMenuToggleColumn(key => void state().toggleColumn(key)),
-    bridge.onMenuExportTemplate(({ templateName, scope }) => void state().exportTemplate(templateName, scope)),
-    bridge.onMenuSetColor(index => void state().setColor(index || null)),
     bridge.onDocumentChanged(({ documentId, dirty }) => {
       if (documentId === state().documentId) void state().reloadAfterExternalChange(dirty)
     }),

@@ -112,8 +112,6 @@ export function GroupsSidebar() {
       [...new Set([...defaultRangeExtractor(range), ...(rows[current] ? [current] : [])])].sort((a, b) => a - b),
   })
 
-  const reachableRow = () => list.current?.querySelector<HTMLElement>('[role="treeitem"][tabindex="0"]')
-
   const setOpen = (id: string, open: boolean) => setStates(before => new Map(before).set(id, open))
 
   const send = (command: GroupCommand) => store.getState().groupEdit(command)
@@ -143,9 +141,13 @@ export function GroupsSidebar() {
     setFocusedId(id)
   }
 
-  // A row that is deleted, renamed or loaded anew takes the focus with it, and tells nobody: the next row gets it.
+  // While the tree has the focus, it is on the row that the keys mean. One that is deleted, renamed or loaded anew takes it
+  // along, and tells nobody.
   useEffect(() => {
-    if (focused.current && document.activeElement === document.body) reachableRow()?.focus()
+    const { activeElement, body } = document
+    const row = list.current!.querySelector<HTMLElement>('[role="treeitem"][tabindex="0"]')
+    const isHere = list.current!.contains(activeElement) || (focused.current && activeElement === body)
+    if (isHere && !row?.contains(activeElement)) row?.focus({ preventScroll: true })
   })
 
   // A new row may lie below what the list shows.
@@ -162,13 +164,15 @@ export function GroupsSidebar() {
     else void send({ kind: 'rename', groupId: id, name })
   }
 
-  function remove({ id, kind }: GroupNode) {
+  /** The next key is for the selected row, or for the one that comes to stand at `place`. */
+  function remove({ id, kind }: GroupNode, place?: string) {
     // Group ids are positions: after a deletion, and until the tree is loaded again, this one may name the next group.
     if (deleting.current) return
     deleting.current = true
     void changing(async () => {
       await send(kind === 'folder' ? { kind: 'deleteFolder', folderId: id } : { kind: 'delete', groupId: id })
       deleting.current = false
+      setFocusedId(place)
     })
   }
 
@@ -199,7 +203,6 @@ export function GroupsSidebar() {
     if (!row) return
     setFocusedId(row.group.id)
     virtual.scrollToIndex(rows.indexOf(row))
-    setTimeout(() => reachableRow()?.focus())
   }
 
   function onKeyDown(event: KeyboardEvent) {
@@ -220,7 +223,7 @@ export function GroupsSidebar() {
       Enter: () => select(group),
       ' ': () => select(group),
       F2: () => KINDS[group.kind].renamable && startRename(group.id),
-      Delete: () => KINDS[group.kind].deletable && !event.repeat && remove(group),
+      Delete: () => KINDS[group.kind].deletable && !event.repeat && remove(group, group.id),
     }
     const action = keys[event.key]
     if (!action) return
@@ -310,6 +313,7 @@ export function GroupsSidebar() {
                 renaming={group.id === renaming}
                 actions={actions(group)}
                 onSelect={() => select(group)}
+                onPress={() => setFocusedId(group.id)}
                 onToggle={() => setOpen(group.id, !open)}
                 onStartRename={() => startRename(group.id)}
                 onCommitRename={text => commitRename(group, text)}
@@ -360,6 +364,8 @@ function GroupRow(props: {
   renaming: boolean
   actions: RowAction[]
   onSelect: () => void
+  /** One of its buttons was pressed. */
+  onPress: () => void
   onToggle: () => void
   onStartRename: () => void
   onCommitRename: (text: string) => void
@@ -374,6 +380,15 @@ function GroupRow(props: {
   const accepted = kind === 'static' ? CITEKEYS : kind === 'library' || kind === 'folder' ? GROUPREF : undefined
   const accepts = (event: DragEvent) => accepted !== undefined && event.dataTransfer.types.includes(accepted)
 
+  /** A pressed button leaves the keyboard to its row: the next Enter would press it once more. */
+  function onMouseDown(event: MouseEvent<HTMLElement>) {
+    if (!(event.target as Element).closest('button')) return
+    event.preventDefault()
+    if (event.detail > 1) return // another row may have taken the place by now
+    props.onPress()
+    event.currentTarget.focus()
+  }
+
   return (
     <div
       className={`tq-group${selected ? ' tq-group--selected' : ''}${over ? ' tq-group--drop' : ''}`}
@@ -386,6 +401,7 @@ function GroupRow(props: {
       aria-level={props.depth + 1}
       style={{ position: 'absolute', top: props.top, ['--depth' as string]: props.depth }}
       draggable={rules.movable === true && !renaming}
+      onMouseDown={onMouseDown}
       onClick={() => renaming || props.onSelect()}
       onDoubleClick={() => rules.renamable && !renaming && props.onStartRename()}
       onContextMenu={event => {

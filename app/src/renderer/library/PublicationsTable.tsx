@@ -434,14 +434,20 @@ function Header({
         draggable
         tabIndex={reachable ? 0 : -1}
         title={t('table.sortHint')}
-        onClick={event => void store.getState().setSort(key, event.shiftKey)}
+        onClick={event => {
+          void store.getState().setSort(key, event.shiftKey)
+          focusTable()
+        }}
         onKeyDown={onKeyDown}
         onDragStart={event => {
           event.dataTransfer.setData(COL_DND, key)
           event.dataTransfer.effectAllowed = 'move'
           setDragging(true)
         }}
-        onDragEnd={() => setDragging(false)}
+        onDragEnd={() => {
+          setDragging(false)
+          focusTable()
+        }}
       >
         <span className="tq-cut">{header}</span>
         {direction && <Icon name={direction === 'asc' ? 'sortAsc' : 'sortDesc'} />}

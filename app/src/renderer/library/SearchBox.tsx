@@ -1,11 +1,13 @@
 // The box whose text decides which rows of the list are shown.
 
 import { Icon } from '../parts/icons.tsx'
-import { useStore, useT } from '../state/store.ts'
+import { visibleRows } from '../state/listing.ts'
+import { useStore, useStoreApi, useT } from '../state/store.ts'
 import { focusTable } from './PublicationsTable.tsx'
 
 export function SearchBox() {
   const t = useT()
+  const store = useStoreApi()
   const query = useStore(state => state.query)
   const setQuery = useStore(state => state.setQuery)
   const fullText = useStore(state => state.settings.fullTextSearch)
@@ -30,8 +32,13 @@ export function SearchBox() {
         spellCheck={false}
         onChange={event => void setQuery(event.target.value)}
         onKeyDown={event => {
-          // Down leads from the search to its hits.
-          if (event.key === 'ArrowDown') focusTable()
+          // Down leads from the search to its hits: to the first, unless commands act on one of them already.
+          if (event.key !== 'ArrowDown') return
+          event.preventDefault() // it would scroll the list
+          const state = store.getState()
+          const hits = visibleRows(state)
+          if (hits[0] && !hits.some(({ id }) => id === state.selectedItemId)) void state.selectItem(hits[0].id)
+          focusTable()
         }}
       />
     </div>

@@ -1,13 +1,13 @@
-// What a library window does for each command of the menu, the toolbar and its keys. Those that open a dialog need no
-// line here.
+// What a window does for each command of the menu, the toolbar and its keys. Those that open a dialog need no line here.
+// The window of an entry has a store like the library's, with this entry selected, and does what concerns it alone.
 
 import { opensDialog, type DialogCommand, type MenuCommand } from '#core/shared/commands.ts'
-import { messageOf } from '#core/shared/messageOf.ts'
 import { plainAsTex } from '#core/tex/texify.ts'
 import { withClipboard, type Tomarel } from '../../bridge/bridge.ts'
 import { formatCiteCommand } from './citeCommand.ts'
 import { changing } from '../state/changing.ts'
-import { tNow, type Store, type StoreRecord } from '../state/store.ts'
+import { isGone } from '../state/libraryActions.ts'
+import { getStore, tNow, type Store, type StoreRecord } from '../state/store.ts'
 import { shownThemeIsDark } from '../state/theme.ts'
 
 function selectedCiteKey({ detail, rows, selectedItemId }: StoreRecord): string | undefined {
@@ -60,7 +60,12 @@ const DEEDS: Record<Exclude<MenuCommand, DialogCommand>, Deed> = {
   importFile: ({ state }) => state.importFromDialog(),
   editEntry: ({ state, primary }) => primary && state.openEditor(primary),
   duplicate: ({ state, primary }) => primary && state.edit({ kind: 'duplicateEntry', itemId: primary }),
-  delete: ({ state }) => state.deleteSelection(),
+  delete: async ({ state }) => {
+    await state.deleteSelection()
+    if (!state.editorMode) return
+    const { error } = getStore().getState()
+    if (!error || isGone(error)) close()
+  },
   generateCiteKey: ({ state, primary }) =>
     state.selectedIds.length > 1
       ? state.batchEdit({ kind: 'generateCiteKey' })
@@ -112,9 +117,9 @@ const DEEDS: Record<Exclude<MenuCommand, DialogCommand>, Deed> = {
   copyRis: context => copyExport(context, 'ris', context.state.selectedIds),
   copyMinimalBibtex: context => copyExport(context, 'bibtex-minimal', context.state.selectedIds),
   copyBibitem: async context => {
-    const { selectedIds, rows, documentId } = context.state
+    const { selectedIds, rows, detail, documentId } = context.state
     if (!documentId || !selectedIds.length) return
-    const keyOf = new Map(rows.map(row => [row.id, row.citeKey]))
+    const keyOf = new Map([...rows, ...(detail ? [detail] : [])].map(({ id, citeKey }) => [id, citeKey]))
     const lines: string[] = []
     for (const id of selectedIds)
       lines.push(`\\bibitem{${keyOf.get(id) ?? id}} ${plainAsTex(await citationText(context, id))}`.trim())
@@ -133,16 +138,33 @@ const DEEDS: Record<Exclude<MenuCommand, DialogCommand>, Deed> = {
   },
 }
 
-/** Carries the command out. While a dialog is open nothing is done to the library behind it. */
-export async function runCommand(command: MenuCommand, store: Store): Promise<void> {
-  const state = store.getState()
-  if (state.dialog) return
-  if (opensDialog(command)) return state.showDialog({ name: command })
+/**
+ * Carries the command out, for the given entry or else for what is selected. While a dialog is open nothing is done to the
+ * library behind it.
+ */
+export async function runCommand(command: MenuCommand, store: Store, itemId?: string): Promise<void> {
+  if (store.getState().dialog) return
+  if (opensDialog(command)) return store.getState().showDialog({ name: command })
   store.setState({ error: undefined })
+  if (itemId !== undefined) await store.getState().revealItem(itemId)
+  const state = store.getState()
+  if (itemId !== undefined && state.selectedItemId !== itemId) return // it is gone
   try {
     await DEEDS[command]({ state, bridge: globalThis.tomarel, primary: state.selectedItemId })
   } catch (failure) {
     // The clipboard or a direct request: the store's actions keep their failures to themselves.
-    store.setState({ error: messageOf(failure) })
+    await state.tellFailure(failure)
   }
+}
+
+/** Does what the menu asks of this window; answers how to end it. */
+export function followMenu(store: Store): () => void {
+  const { tomarel: bridge } = globalThis
+  const state = () => store.getState()
+  const ends = [
+    bridge.onMenuCommand(command => void runCommand(command, store)),
+    bridge.onMenuExportTemplate(({ templateName, scope }) => void state().exportTemplate(templateName, scope)),
+    bridge.onMenuSetColor(index => void state().setColor(index || null)),
+  ]
+  return () => ends.forEach(end => end())
 }

@@ -20,6 +20,8 @@ export function useDraft<T = string>(
   }
   return {
     value: draft.value,
+    /** Whether the user has typed since the last commit. */
+    typed: draft.typed,
     type: (value: T) => setDraft(before => ({ ...before, value, typed: true })),
     /** Shows the value and sends its text, if that changes anything. */
     commit: (value: T, text: string) => {
@@ -32,15 +34,26 @@ export function useDraft<T = string>(
 }
 
 const REST_MS = 5000
+/** How long a text may go unsent while it is typed without a rest. */
+export const UNSENT_MS = 15_000
 
-/** Commits a text that rests while its box has the focus: a sudden end of the program would take all that is in it. */
-export function useCommitAtRest(text: string, commit: (value: string, text: string) => void): void {
-  const send = useEffectEvent(() => commit(text, text))
+/**
+ * Commits a text while its box has the focus, when it rests and every now and then while it doesn't: a sudden end of the
+ * program would take all that is in it.
+ */
+export function useCommitWhileTyping({ value, typed, commit }: ReturnType<typeof useDraft<string>>): void {
+  const send = useEffectEvent(() => {
+    if (value.trim()) commit(value, value) // an emptied field would leave the window under the user's hands
+  })
   useEffect(() => {
-    if (!text.trim()) return // an emptied field would leave the window under the user's hands
     const timer = setTimeout(send, REST_MS)
     return () => clearTimeout(timer)
-  }, [text])
+  }, [value])
+  useEffect(() => {
+    if (!typed) return
+    const timer = setInterval(send, UNSENT_MS)
+    return () => clearInterval(timer)
+  }, [typed])
 }
 
 /**

@@ -1,6 +1,6 @@
 // The store's actions that bring entries to paper and into files of other kinds.
 
-import { visibleRows } from './listing.ts'
+import { shownIds } from './listing.ts'
 import type { ActionTools } from './store.ts'
 
 export interface ExportActions {
@@ -15,7 +15,7 @@ export function exportActions({ bridge, get, set, attempt, onDocument }: ActionT
     print: () =>
       onDocument(async documentId => {
         const { selectedIds, displayName, groups, selectedGroupId, settings } = get()
-        const itemIds = selectedIds.length > 1 ? selectedIds : visibleRows(get()).map(row => row.id)
+        const itemIds = selectedIds.length > 1 ? selectedIds : shownIds(get())
         if (!itemIds.length) return
         const group = groups.find(({ id }) => id === selectedGroupId)
         const name = (displayName ?? 'Bibliography').replace(/\.bib$/i, '')
@@ -35,14 +35,17 @@ export function exportActions({ bridge, get, set, attempt, onDocument }: ActionT
     exportTemplate: (templateName, scope) =>
       onDocument(async documentId => {
         const selected = new Set(get().selectedIds)
-        const shown = visibleRows(get())
-        const rows = scope === 'selected' ? shown.filter(row => selected.has(row.id)) : shown
-        if (scope !== 'library' && !rows.length)
+        const shown = shownIds(get())
+        const itemIds = scope === 'selected' ? shown.filter(id => selected.has(id)) : shown
+        if (scope !== 'library' && !itemIds.length)
           return set({
             error: scope === 'selected' ? 'Select one or more entries to export.' : 'No entries to export.',
           })
-        const ids = scope === 'library' ? {} : { itemIds: rows.map(row => row.id) }
-        const { error } = await bridge.exportTemplate({ documentId, templateName, ...ids })
+        const { error } = await bridge.exportTemplate({
+          documentId,
+          templateName,
+          ...(scope !== 'library' && { itemIds }),
+        })
         if (error) set({ error })
       }, undefined),
 

@@ -11,7 +11,7 @@ import {
 import { FAILURES } from '#core/shared/failures.ts'
 import { messageOf } from '#core/shared/messageOf.ts'
 import { changing } from './changing.ts'
-import { findDefaultGroupId, nextSort, visibleRows } from './listing.ts'
+import { findDefaultGroupId, nextSort, shownIds } from './listing.ts'
 import type { ActionTools, OpenDialog } from './store.ts'
 
 const FIRST_ROWS = 100
@@ -35,6 +35,11 @@ export interface LibraryActions {
   loadDetail: () => Promise<void>
   loadMacros: () => Promise<void>
   loadMultiPanel: () => Promise<void>
+  /**
+   * Tells why something failed. An entry that an undo or another window has just deleted leaves the selection without a
+   * word; the window that edits it says so.
+   */
+  tellFailure: (failure: unknown) => Promise<void>
   setSort: (key: string, additive?: boolean) => Promise<void>
   setQuery: (query: string) => Promise<void>
   setFullTextSearch: (on: boolean) => Promise<void>
@@ -50,7 +55,7 @@ export interface LibraryActions {
 }
 
 /** Whether an answer failed because the document has no such entry. */
-const isGone = (error = ''): boolean => error.startsWith(FAILURES.noEntry)
+export const isGone = (error = ''): boolean => error.startsWith(FAILURES.noEntry)
 
 /** `leaveDocument` is called when another document takes the window. */
 export function libraryActions({ bridge, get, set, attempt }: ActionTools, leaveDocument: () => void): LibraryActions {
@@ -205,11 +210,14 @@ export function libraryActions({ bridge, get, set, attempt }: ActionTools, leave
         const multiPanel = await bridge.renderMultiPanel({ documentId, itemIds: selectedIds })
         if (seq === multiSeq && get().selectedIds.length > 1) set({ multiPanel })
       } catch (failure) {
-        if (seq !== multiSeq) return
-        const error = messageOf(failure)
-        if (isGone(error)) await leaveDeleted()
-        else set({ error })
+        if (seq === multiSeq) await get().tellFailure(failure)
       }
+    },
+
+    async tellFailure(failure) {
+      const error = messageOf(failure)
+      if (isGone(error) && !get().editorMode) await leaveDeleted()
+      else set({ error })
     },
 
     setSort(key, additive = false) {
@@ -245,11 +253,11 @@ export function libraryActions({ bridge, get, set, attempt }: ActionTools, leave
         // The request leaves in the same tick as the blur that caused it: a page that is unloading sends no later one.
         const answer = changing(() => bridge.applyEdit({ documentId, command }))
         answer.catch((failure: unknown) => {
-          if (editorMode && isGone(messageOf(failure)))
+          if (editorMode && command.kind !== 'deleteEntry' && isGone(messageOf(failure)))
             unsent.set('field' in command ? `${command.kind} ${command.field}` : command.kind, command)
         })
         // At once, or a second click on Delete would mean the same entry.
-        if (command.kind === 'deleteEntry') get().select([])
+        if (command.kind === 'deleteEntry' && !editorMode) get().select([])
         const { dirty, affectedItemId, detail } = await answer
         set({ error: undefined })
         if (['addEntry', 'duplicateEntry', 'mergeEntries'].includes(command.kind) && !editorMode)
@@ -276,7 +284,7 @@ export function libraryActions({ bridge, get, set, attempt }: ActionTools, leave
     async deleteSelection() {
       // What a search or another group keeps out of sight is never deleted with the rest.
       const { selectedIds, leaveSelection } = get()
-      const shown = new Set(visibleRows(get()).map(row => row.id))
+      const shown = new Set(shownIds(get()))
       const [itemId, ...others] = selectedIds.filter(id => shown.has(id))
       if (itemId === undefined) return
       if (!others.length) return get().edit({ kind: 'deleteEntry', itemId })

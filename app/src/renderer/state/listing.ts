@@ -33,6 +33,10 @@ export function visibleRows({ rows, searched, ftsIds }: Listed): PublicationRow[
   return last.shown
 }
 
+/** The ids of these rows; in the window of an entry, which has no list, that entry's. */
+export const shownIds = (state: Listed & Pick<StoreState, 'editorMode' | 'selectedIds'>): string[] =>
+  state.editorMode ? state.selectedIds : visibleRows(state).map(row => row.id)
+
 function hits(rows: PublicationRow[], ftsIds: string[]): PublicationRow[] {
   const byId = new Map(rows.map(row => [row.id, row]))
   return ftsIds.flatMap(id => byId.get(id) ?? [])

@@ -1,7 +1,7 @@
 // Which entries of the list are selected, by clicks, keys and cite keys. The primary one is the one whose detail is shown.
 // `select` alone writes the selection. Whoever changes it calls that, or one of the actions here that do.
 
-import { findDefaultGroupId, rangeBetween, visibleRows } from './listing.ts'
+import { findDefaultGroupId, rangeBetween, shownIds } from './listing.ts'
 import type { ActionTools } from './store.ts'
 
 export interface SelectionActions {
@@ -41,7 +41,7 @@ export function selectionActions({ bridge, get, set, attempt }: ActionTools): Se
   /** Selects entries of the group on show, and ends a search that hides any of them. */
   async function reveal(ids: string[]): Promise<void> {
     if (!ids.length) return
-    const shown = new Set(shownIds())
+    const shown = new Set(shownIds(get()))
     if (!ids.every(id => shown.has(id))) await get().setQuery('')
     get().select(ids)
     await get().loadDetail()
@@ -57,10 +57,8 @@ export function selectionActions({ bridge, get, set, attempt }: ActionTools): Se
     await reveal(ids)
   }
 
-  const shownIds = () => visibleRows(get()).map(row => row.id)
-
   function selectRange(from: string | undefined, itemId: string): void {
-    const range = rangeBetween(shownIds(), from, itemId)
+    const range = rangeBetween(shownIds(get()), from, itemId)
     if (!range) return void get().selectItem(itemId)
     get().select(range, itemId, get().selectionAnchor)
     void get().loadDetail()
@@ -107,7 +105,7 @@ export function selectionActions({ bridge, get, set, attempt }: ActionTools): Se
 
     selectAll() {
       const { selectedItemId, select, loadDetail } = get()
-      const ids = shownIds()
+      const ids = shownIds(get())
       if (!ids.length) return
       select(
         ids,

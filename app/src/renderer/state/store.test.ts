@@ -214,6 +214,16 @@ test('a deleted entry leaves the screen, but not that of the window that edits i
   expect(state().error).toBe('Unknown itemId: 2')
 })
 
+test('a click for an entry that an undo has just taken away drops it without a word', async () => {
+  await state().selectItem('2')
+  answers.applyEdit = answers.getItemDetail = () => {
+    throw new Error('Unknown itemId: 2')
+  }
+  answers.listPublications = () => ({ rows: ['1', '3'].map(row), total: 2 })
+  await state().edit({ kind: 'duplicateEntry', itemId: '2' })
+  expect(state()).toMatchObject({ selectedIds: [], error: undefined })
+})
+
 test('of several selected entries, those that an undo takes away are selected no more', async () => {
   state().selectAll()
   answers.listPublications = () => ({ rows: ['1', '3'].map(row), total: 2 })

@@ -25,7 +25,6 @@ import {
 import type { Translate } from '#core/shared/i18n.ts'
 import type { DialogCommand } from '#core/shared/commands.ts'
 import { DEFAULT_SETTINGS, type Settings } from '#core/shared/settings.ts'
-import { messageOf } from '#core/shared/messageOf.ts'
 import { storeT } from './translate.ts'
 import type { Tomarel } from '../../bridge/bridge.ts'
 import { assistantActions, type AssistantActions } from './assistantActions.ts'
@@ -142,7 +141,7 @@ export interface ActionTools {
   bridge: Tomarel
   get: () => StoreRecord
   set: (patch: Partial<StoreState>) => void
-  /** Runs the body; its failure's message goes into `error` and the answer is `otherwise`. */
+  /** Runs the body; its failure is told by `tellFailure`, and the answer is `otherwise`. */
   attempt: <T>(body: () => Promise<T>, otherwise: T) => Promise<T>
   /** The same for the open document; without one the answer is `otherwise`. */
   onDocument: <T>(body: (documentId: string) => Promise<T>, otherwise: T) => Promise<T>
@@ -203,7 +202,7 @@ export function createStore(bridge: Tomarel): Store {
         try {
           return await body()
         } catch (failure) {
-          set({ error: messageOf(failure) })
+          await get().tellFailure(failure)
           return otherwise
         }
       },
