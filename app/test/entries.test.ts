@@ -74,23 +74,15 @@ test('a new entry is written from its first field on, and its rows stay where th
   expect(await names()).toEqual(before)
 })
 
-test('what is typed at once after Ctrl+N goes to the new entry', async () => {
-  const library = await openLibrary(program, '@misc{kelvin, title = {T}}\n@misc{young, title = {U}}')
-  const { page } = library
-  await library.row('young').click()
-  const { keyboard } = page
-  // In one go: a key that is sent to this window once the new one has the keyboard is none that a user could press.
+test('a Delete pressed at once after Ctrl+N leaves the new entry there', async () => {
+  const library = await openLibrary(program, '@misc{kelvin, title = {T}}')
+  const { keyboard } = library.page
   const editor = await program.nextPage(() =>
-    Promise.all([
-      keyboard.down('Control'),
-      keyboard.press('n'),
-      keyboard.up('Control'),
-      ...['k', 'e', 'Backspace'].map(key => keyboard.press(key)),
-    ]),
+    Promise.all([keyboard.down('Control'), keyboard.press('n'), keyboard.up('Control'), keyboard.press('Delete')]),
   )
-  await expect.poll(() => editor.getByLabel('Author', { exact: true }).inputValue()).toBe('k')
+  await editor.getByLabel('Author', { exact: true }).fill('Lee')
   await editor.keyboard.press('Tab')
-  expect(await saved(library, 'author = {k}')).toMatch(/kelvin[^]*young/)
+  expect(await saved(library, 'author = {Lee}')).toContain('kelvin')
 })
 
 test('a box keeps the focus when its text is sent at rest, and follows what others change then', async () => {

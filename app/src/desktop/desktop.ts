@@ -82,9 +82,10 @@ export interface WindowOptions extends Size {
 export interface DesktopWindow {
   readonly id: number
   readonly destroyed: boolean
+  /** It shows a page from a file. */
+  readonly isPlain: boolean
+  /** What is typed in the window that had the keyboard, while a command there does this, goes to this one. */
   bringForward(): void
-  /** What is typed in the other window until this one has the keyboard, for 2 s at most, is meant for this one. */
-  takeKeysFrom(other: DesktopWindow): void
   setTitle(text: string): void
   setFile(path: string): void
   /** A notice waits until the page listens for its name. */

@@ -19,14 +19,12 @@ export interface Drawn {
     filters: Filter[]
     texts?: Partial<DialogTexts>
   }): Promise<string | null>
-  /** From now on sets aside what is typed, for another window that is about to take the keyboard. */
-  setKeysAside(): void
-  /** Ends that, and answers the keys. */
-  keysAside(): KeyPress[]
+  /** The keyboard is about to go to another window, or to come from there: until then keys wait. */
+  awaitKeys(): void
+  /** Takes those that wait here as soon as the keyboard has gone. An unseen window keeps it. */
+  keysLeft(unseen: boolean): Promise<KeyPress[]>
   /** Presses the keys as if they had been typed here first, once the page is ready for them. */
   press(keys: KeyPress[]): void
-  /** Settles when the window has the keyboard. */
-  focused(): Promise<void>
 }
 
 export type KeyPress = Pick<KeyboardEvent, 'key' | 'code' | 'shiftKey'>

@@ -33,6 +33,7 @@ const bar: DrawnMenu[] = [
       { id: 6, label: 'Toggle Theme', shortcut: 'Mod+Alt+K', mark: 'check', on: true },
     ],
   },
+  { label: 'Help', items: [{ id: 8, label: 'Manual', shortcut: 'F1' }] },
 ]
 
 let browser: Browser
@@ -179,14 +180,14 @@ test('a box answers Enter with its default button and Escape with its cancel but
   ] as const) {
     const answer = call(`message(${JSON.stringify(box)})`)
     await page.getByRole('alertdialog').waitFor()
-    await page.keyboard.press('Control+s')
+    for (const shortcut of ['Control+s', 'F1']) await page.keyboard.press(shortcut)
     for (let i = 0; i < 3; i++) await page.keyboard.press('Tab')
     await page.getByRole('button', { name: 'Save', exact: true }).focus()
     await page.getByText('Save changes?').click()
     await page.keyboard.press(key)
     expect(await answer).toBe(index)
   }
-  expect(chosen).toEqual([])
+  expect(chosen).toEqual([8, 8])
   expect(await page.evaluate('document.activeElement.id')).toBe('field')
 })
 

@@ -235,6 +235,31 @@ describe('one program', () => {
     await heardOf('closed')
   })
 
+  it('gives the window that a command brings forward what is typed at once', async () => {
+    const second = await program.nextPage(() => call('open', 'Second'))
+    for (const window of [page, second]) await window.fill('#text', '')
+    const { keyboard } = second
+    // In one go: unseen windows keep the keyboard.
+    await Promise.all([
+      keyboard.down('Control'),
+      keyboard.press('f'),
+      keyboard.up('Control'),
+      ...['a', 'b', 'Backspace', 'c'].map(key => keyboard.press(key)),
+    ])
+    await expect.poll(() => page.inputValue('#text')).toBe('ac')
+    expect(await second.inputValue('#text')).toBe('')
+    await second.close({ runBeforeUnload: true })
+    await heardOf('closed')
+  })
+
+  it('closes the window in front, also after another has used the clipboard', async () => {
+    const second = await program.nextPage(() => call('open', 'Second'))
+    // So the browser tells a page that is to believe it has the focus.
+    await page.evaluate(() => desktop.withFocus(async () => void dispatchEvent(new Event('focus'))))
+    await closes(second, second.keyboard.press('Control+w'))
+    await heardOf('closed')
+  })
+
   it('has its menu before the page has loaded', async () => {
     const window = await program.nextPage(() => call('open', 'Early'))
     await window.addInitScript(() => dispatchEvent(new KeyboardEvent('keydown', { key: 'g', ctrlKey: true })))

@@ -112,6 +112,7 @@ export function createDesktop(options: DesktopOptions): Desktop {
         return answer(request, from)
       },
       question: (name, request) => questions[name]!(request as never),
+      front: () => stage.byFocus[0],
       focused: window => stage.focused(window),
       openUrl: url => void system.openUrl(url).catch(error => console.error(error.message)),
     },
@@ -210,7 +211,7 @@ export function createDesktop(options: DesktopOptions): Desktop {
 
     openWindow(settings) {
       const window = stage.open(settings)
-      window.gotFocus()
+      window.bringForward()
       return window
     },
     windows: () => [...stage.windows],

@@ -75,6 +75,7 @@ export function scriptedDesktop(given: Partial<Pick<Desktop, 'args' | 'paths' | 
     const window: ScriptedWindow = {
       id: ++last,
       options,
+      isPlain: 'file' in options.page,
       notices: [],
       get title() {
         return state.title
@@ -90,7 +91,6 @@ export function scriptedDesktop(given: Partial<Pick<Desktop, 'args' | 'paths' | 
       },
       onCommit() {},
       bringForward: () => window.focus(),
-      takeKeysFrom() {},
       setTitle: text => void (state.title = text),
       setFile: path => void (state.file = path),
       notify: (name, payload) => void window.notices.push({ name, payload: structuredClone(payload) }),

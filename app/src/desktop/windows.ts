@@ -17,6 +17,8 @@ export interface Surroundings {
   readonly headless: boolean
   operation(name: string, request: unknown, from: LayerWindow): unknown
   question(name: string, request: unknown): unknown
+  /** The window used last. */
+  front(): LayerWindow | undefined
   focused(window: LayerWindow): void
   openUrl(url: string): void
 }
@@ -85,6 +87,7 @@ export class LayerWindow implements DesktopWindow, Asker {
   #mayLeave = false
   #link = '' // where the page wants to go
   #inspector?: string // the page with the developer tools
+  #pretends = false // its page believes that it has the focus
 
   constructor(layer: Surroundings, options: WindowSettings) {
     this.#layer = layer
@@ -98,7 +101,7 @@ export class LayerWindow implements DesktopWindow, Asker {
       operation === 'focus' ? this.#pretendFocus(request as boolean) : layer.operation(operation, request, this),
     )
     this.#drawn = new Channel((question, request) => {
-      if (question === 'focus') return this.gotFocus()
+      if (question === 'focus') return this.#pretends || this.gotFocus()
       if (question === 'resize') return this.#keepLeastSize()
       if (question === 'link') return this.followLink(request as string)
       return layer.question(question, request)
@@ -111,6 +114,10 @@ export class LayerWindow implements DesktopWindow, Asker {
   onClosing = (f: () => Promise<boolean>) => {
     this.#questions.add(f)
     return () => void this.#questions.delete(f)
+  }
+
+  get isPlain(): boolean {
+    return this.address.startsWith('file:')
   }
 
   /** Whether it shows a page of the program. */
@@ -242,7 +249,7 @@ export class LayerWindow implements DesktopWindow, Asker {
     'Runtime.executionContextCreated': ({ context }) => {
       const { isDefault, frameId } = context.auxData
       // Frames within the page have no say, nor has what was there before the page.
-      const home = this.address.startsWith('file:') ? 'file://' : ORIGIN
+      const home = this.isPlain ? 'file://' : ORIGIN
       if (!this.target || frameId !== this.target.id || context.origin !== home) return
       if (context.name === DRAWN_WORLD) {
         this.#drawn.open(this.target.session, context)
@@ -333,24 +340,30 @@ export class LayerWindow implements DesktopWindow, Asker {
   setFile() {}
 
   bringForward() {
+    const before = this.#layer.front()
     this.gotFocus()
-    const show = async () => {
-      if ((await this.#bounds()).windowState === 'minimized') await this.setState('normal')
-      await this.target?.session.send('Page.bringToFront')
+    this.#takeKeyboard(before === this ? undefined : before).catch(() => {}) // it has closed meanwhile
+  }
+
+  /** What was typed last in the other window is meant for this one: until this has the keyboard, keys wait in both. */
+  async #takeKeyboard(from: LayerWindow | undefined) {
+    const isNew = !this.target
+    const there = from && from.#drawn
+    const hold = (drawn?: Channel) => drawn?.evaluate('drawn.awaitKeys()').catch(() => {})
+    await hold(there)
+    await Promise.race([this.#drawn.opened, this.#gone.promise])
+    if (!isNew) {
+      await hold(this.#drawn)
+      await this.#show().catch(() => {})
     }
-    this.#drawn.opened.then(show).catch(() => {}) // it has closed meanwhile
+    const typed = await there?.evaluate<KeyPress[]>(`drawn.keysLeft(${this.#layer.headless})`).catch(() => [])
+    // A window hears nothing while it opens: a word would lose its middle there.
+    if (!isNew) await this.#drawn.evaluate(`drawn.press(${JSON.stringify(typed ?? [])})`)
   }
 
-  takeKeysFrom(other: LayerWindow) {
-    if (other !== this) this.#takeKeys(other).catch(() => {}) // one of the two has gone
-  }
-
-  async #takeKeys(other: LayerWindow) {
-    await other.#drawn.evaluate('drawn.setKeysAside()')
-    const hasKeyboard = this.#drawn.opened.then(() => this.#drawn.evaluate('drawn.focused()'))
-    await Promise.race([hasKeyboard.catch(() => {}), this.#gone.promise, sleep(2000, undefined, { ref: false })])
-    const keys = await other.#drawn.evaluate<KeyPress[]>('drawn.keysAside()')
-    if (keys.length) await this.#drawn.evaluate(`drawn.press(${JSON.stringify(keys)})`)
+  async #show() {
+    if ((await this.#bounds()).windowState === 'minimized') await this.setState('normal')
+    await this.target?.session.send('Page.bringToFront')
   }
 
   async commitEdits() {
@@ -406,7 +419,9 @@ export class LayerWindow implements DesktopWindow, Asker {
   }
 
   async #pretendFocus(enabled: boolean) {
+    this.#pretends = true
     await this.target?.session.send('Emulation.setFocusEmulationEnabled', { enabled })
+    this.#pretends = enabled
   }
 
   async reload() {

@@ -227,14 +227,13 @@ async function printItems(
   shell: Shell,
   { documentId, itemIds, styleId, title }: Request<'print'>,
 ): Promise<Answer<'print'>> {
-  const { desktop, windows } = shell
+  const { desktop } = shell
   const entries = await references(shell, documentId, itemIds, styleId, true)
   const file = join(desktop.paths.temp, `tomarel-print-${randomBytes(6).toString('hex')}.html`)
   let window: DesktopWindow | undefined
   try {
     writeFileSync(file, buildPrintHtml(entries, title), { flag: 'wx', mode: 0o600 })
     window = desktop.openWindow({ width: 900, height: 700, title, page: { file } })
-    windows.addPlain(window)
     const { ok, reason = '' } = await window.print()
     return ok || reason === 'cancelled' ? { ok: true } : { ok: false, error: reason }
   } catch (failure) {

@@ -28,7 +28,7 @@ let helpWindow: DesktopWindow | undefined
 
 /** Opens the manual, or brings it forward. */
 export function openHelp(shell: Shell): void {
-  const { desktop, windows } = shell
+  const { desktop } = shell
   if (helpWindow && !helpWindow.destroyed) return helpWindow.bringForward()
   const folder = findHelpDir(desktop.paths.app)
   if (!folder) return report(shell, 'info', { message: t('dialog.helpUnavailable') })
@@ -36,7 +36,6 @@ export function openHelp(shell: Shell): void {
     const file = writePrivately(desktop.paths.temp, buildHelpHtml(folder))
     const window = desktop.openWindow({ width: 940, height: 820, title: t('window.help'), page: { file } })
     helpWindow = window
-    windows.addPlain(window)
     window.onClosed(() => {
       if (helpWindow === window) helpWindow = undefined
     })

@@ -25,12 +25,12 @@ export function libraryRequests(shell: Shell) {
     },
     openDialog: () => inBackground(showOpenDialog(shell)),
     newDocument: () => inBackground(newDocument(shell)),
-    openEditor: ({ documentId, itemId }, from) => {
-      windows.openEntry('editor', documentId, itemId, from)
+    openEditor: ({ documentId, itemId }) => {
+      windows.openEntry('editor', documentId, itemId)
       return { ok: true }
     },
-    openAnnotation: ({ documentId, itemId }, from) => {
-      windows.openEntry('annotation', documentId, itemId, from)
+    openAnnotation: ({ documentId, itemId }) => {
+      windows.openEntry('annotation', documentId, itemId)
       return { ok: true }
     },
     async saveDocument({ documentId, targetPath }) {

@@ -104,8 +104,10 @@ export async function start(desktop: Desktop): Promise<Shell> {
   desktop.on('openFile', openFile)
   desktop.on('openUrl', followLink)
   desktop.on('secondInstance', ({ args, cwd }) => {
-    const window = windows.focusedWindow() ?? desktop.windows()[0]
-    window?.bringForward()
+    const welcome = desktop.windows().find(each => !each.isPlain && !windows.docIdForPage(each))
+    const window = windows.focusedWindow() ?? welcome
+    if (window) window.bringForward()
+    else windows.createWindow() // the manual alone is nothing to work in
     // One thing at a time, as the system hands over links and files.
     const wanted = args.find(each => isAppUrl(each) || libraryAmong([each], cwd))
     if (!wanted) return

@@ -27,8 +27,6 @@ export class Windows {
   readonly #libraries = new Map<string, DesktopWindow>()
   /** Editor and annotation windows, by their page's fragment. They outlive the window of their library. */
   readonly #entries = new Map<string, EntryWindow>()
-  /** The manual and other windows with a page of their own: they get no notices and parent no dialogs. */
-  readonly #plain = new Set<DesktopWindow>()
   readonly #asking = new Set<DesktopWindow>()
   #lastFocused: string | undefined
 
@@ -84,7 +82,7 @@ export class Windows {
 
   dialogParent(): DesktopWindow | undefined {
     const focused = this.#shell.desktop.focused()
-    return focused && !this.#plain.has(focused) ? focused : this.focusedWindow()
+    return focused && !focused.isPlain ? focused : this.focusedWindow()
   }
 
   /** The open document whose file this is. */
@@ -133,17 +131,13 @@ export class Windows {
     this.#shell.buildMenu()
   }
 
-  /** Opens the window of one entry, or brings it forward. What is typed in `from` meanwhile is meant for it. */
-  openEntry(kind: keyof typeof ENTRY_WINDOWS, documentId: string, itemId: string, from: DesktopWindow): void {
+  /** Opens the window of one entry, or brings it forward. */
+  openEntry(kind: keyof typeof ENTRY_WINDOWS, documentId: string, itemId: string): void {
     const fragment = `${kind}=${encodeURIComponent(documentId)}::${encodeURIComponent(itemId)}`
     const open = this.#entries.get(fragment)
-    if (open) {
-      open.window.bringForward()
-      return open.window.takeKeysFrom(from)
-    }
+    if (open) return open.window.bringForward()
     const { title, ...size } = ENTRY_WINDOWS[kind]
     const window = this.#shell.desktop.openWindow({ ...size, title: t(title), page: { app: true, fragment } })
-    window.takeKeysFrom(from)
     const entry: EntryWindow = { documentId, itemId, window }
     this.#entries.set(fragment, entry)
     window.onFocus(() => this.#gotFocus(documentId))
@@ -188,12 +182,6 @@ export class Windows {
     }
   }
 
-  /** Counts a window among those that show a page of their own. */
-  addPlain(window: DesktopWindow): void {
-    this.#plain.add(window)
-    window.onClosed(() => this.#plain.delete(window))
-  }
-
   // Opening files
 
   /** Shows the file: in the window that has it open already, else in `target`, the focused empty window or a new one. */
@@ -219,7 +207,7 @@ export class Windows {
   /** The window that has the focus, if it is a library window without a library. */
   #reusableWelcomeWindow(): DesktopWindow | undefined {
     const focused = this.#shell.desktop.focused()
-    return focused && !this.#plain.has(focused) && !this.docIdForPage(focused) ? focused : undefined
+    return focused && !focused.isPlain && !this.docIdForPage(focused) ? focused : undefined
   }
 
   /** Reads the file into the window; a library that it showed before is closed without a question. */
@@ -275,7 +263,7 @@ export class Windows {
     const clean = store.has(documentId) && !store.isDirty(documentId)
     const change = { documentId, ...(clean && { dirty: false }) }
     for (const window of desktop.windows())
-      if (window !== except && !this.#plain.has(window)) this.notify(window, 'documentChanged', change)
+      if (window !== except && !window.isPlain) this.notify(window, 'documentChanged', change)
   }
 
   /** Has every window of the document send what is being typed there, and waits for a script that works on it. */

@@ -11,12 +11,10 @@ interface HeldKeys {
   after(work: Promise<unknown>): void
   /** Whether the key must wait. Then it comes again, in its turn. */
   hold(event: KeyboardEvent): boolean
-  /** Whether the key would change a text before others that wait for it. */
+  /** Whether the key would change a text before others that wait for it, or while a command may lead to another window. */
   overtakes(event: KeyboardEvent): boolean
-  /** Whether the key is meant for another window, which is about to take the keyboard. */
-  leaves(event: KeyboardEvent): boolean
   /** The layer hands keys from one window to another. */
-  forOthers: Pick<Drawn, 'setKeysAside' | 'keysAside' | 'press' | 'focused'>
+  forOthers: Pick<Drawn, 'awaitKeys' | 'keysLeft' | 'press'>
 }
 
 /**
@@ -26,10 +24,11 @@ interface HeldKeys {
  */
 export function heldKeys(): HeldKeys {
   let waiting: KeyboardEvent[] = []
-  let aside: KeyboardEvent[] | undefined // only while another window is about to take the keyboard
+  let handing = false // the keyboard goes from this window to another, or comes from there
   let commands = 0
   let loading = true
-  const busy = () => loading || commands > 0 || document.documentElement?.dataset.busy !== undefined
+  const moving = () => handing || commands > 0
+  const busy = () => loading || moving() || document.documentElement?.dataset.busy !== undefined
   // By the next frame another change may have followed, and what this one shows has taken the focus.
   const goOn = () => void requestAnimationFrame(() => setTimeout(release))
 
@@ -52,11 +51,7 @@ export function heldKeys(): HeldKeys {
     loading = false
     goOn()
   })
-  window.addEventListener('blur', event => {
-    takePlain()
-    // A window hears nothing while it opens: a word that is still being typed would lose its middle there.
-    if (aside?.length && event.timeStamp - aside.at(-1)!.timeStamp < STILL_TYPING_MS) aside = []
-  })
+  window.addEventListener('blur', () => handing || takePlain())
   return {
     after(work) {
       commands++
@@ -71,35 +66,32 @@ export function heldKeys(): HeldKeys {
       if (!event.repeat) waiting.push(event)
       return true
     },
-    overtakes: event => waiting.length > 0 && event.isTrusted && isTyped(event),
-    leaves(event) {
-      if (!aside || !isPlain(event) || isAlone(event)) return false
-      if (!event.repeat) aside.push(event)
-      return true
-    },
+    overtakes: event => (waiting.length > 0 || moving()) && event.isTrusted && isTyped(event),
     forOthers: {
-      setKeysAside: () => void (aside = [...(aside ?? []), ...takePlain()]),
-      keysAside() {
-        const keys = (aside ?? []).map(({ key, code, shiftKey }) => ({ key, code, shiftKey }))
-        aside = undefined
+      awaitKeys: () => void (handing = true),
+      async keysLeft(unseen) {
+        if (!unseen && document.hasFocus())
+          await new Promise(done => {
+            window.addEventListener('blur', done, { once: true })
+            setTimeout(done, REFUSED_MS)
+          })
+        const keys = takePlain().map(({ key, code, shiftKey }) => ({ key, code, shiftKey }))
+        handing = false
+        goOn()
         return keys
       },
       press(keys) {
         const event = (key: KeyPress) => new KeyboardEvent('keydown', { ...key, ...LIKE_TYPED })
         waiting.unshift(...keys.map(event))
+        handing = false
         goOn()
       },
-      focused: () =>
-        new Promise(done => {
-          if (document.hasFocus()) done()
-          else window.addEventListener('focus', () => done(), { once: true })
-        }),
     },
   }
 }
 
-/** Who has pressed a key so lately goes on typing. */
-const STILL_TYPING_MS = 400
+/** After so long the system has refused the keyboard to the other window. */
+const REFUSED_MS = 2000
 const LIKE_TYPED = { bubbles: true, cancelable: true, composed: true }
 
 const isPlain = ({ ctrlKey, metaKey, altKey }: KeyboardEvent) => !ctrlKey && !metaKey && !altKey
@@ -137,18 +129,24 @@ const BROWSER_KEYS =
   /^(?!Shift\+F10$)(Mod\+(Shift\+)?([NTWOPSRHJQ1-9]|Tab|PageUp|PageDown|F4|F5)|(Mod\+)?(Shift\+)?F([1-35-79]|1[0-2])|Alt\+([DEF]|Home|Arrow(Left|Right))|Shift\+Escape)$/
 // What remains with Mod is the browser's too, unless the page took it; these edit or select text.
 const TEXT_KEYS = /^Mod\+((Shift\+)?([ACXVZY]|Arrow\w+|Home|End|Backspace)|Delete|Insert|Enter)$/
+// The browser's search, which finds what the user looks for in the manual.
+const SEARCH_KEYS = /^(Mod\+(Shift\+)?[FG]|(Shift\+)?F3)$/
 
 export function guardKeys(menu: MenuBar, modals: Modals, keys: HeldKeys, mac: boolean) {
+  const isPlainPage = location.protocol === 'file:'
   let altAlone = false
 
   function onKey(event: KeyboardEvent) {
     altAlone = false
     // AltGraph types letters and signs in many languages.
     if (event.isComposing || event.getModifierState('AltGraph')) return
-    if (modals.open()) return keepFromBrowser(event, each => isBrowserKey(each) || isUnused(each))
+    // Who is asked something may need the manual.
+    if (modals.open() && event.key !== 'F1') return keepFromBrowser(event, each => isBrowserKey(each) || isUnused(each))
+    if (isPlainPage && pressedChords(event, mac).some(each => SEARCH_KEYS.test(each)))
+      return event.stopImmediatePropagation()
     const items = itemsFor(event)
     const waits = () => (items.length > 0 || !isImmediate(event) || keys.overtakes(event)) && keys.hold(event)
-    if (menu.takesKey(event) || keys.leaves(event) || waits() || runs(items, event)) {
+    if (menu.takesKey(event) || waits() || runs(items, event)) {
       event.preventDefault()
       event.stopImmediatePropagation()
       return
@@ -189,7 +187,7 @@ export function guardKeys(menu: MenuBar, modals: Modals, keys: HeldKeys, mac: bo
     pressed.startsWith('Mod+') && !TEXT_KEYS.test(pressed) && !isLeftToBrowser(pressed)
   // Outside text the browser would undo what was typed last, wherever that was, and select the whole page.
   const isAstray = (event: KeyboardEvent, pressed: string) =>
-    location.protocol !== 'file:' && /^Mod\+(A|(Shift\+)?[ZY])$/.test(pressed) && !isTextField(event.composedPath()[0])
+    !isPlainPage && /^Mod\+(A|(Shift\+)?[ZY])$/.test(pressed) && !isTextField(event.composedPath()[0])
   function keepFromBrowser(event: KeyboardEvent, its: (pressed: string) => boolean) {
     if (!event.getModifierState('AltGraph') && pressedChords(event, mac).some(its)) event.preventDefault()
   }
