@@ -325,9 +325,6 @@ test('a file dropped on the details is attached, and the open tab stays', async 
   await editEntry(library, 'k')
 })
 
-/** As a click on its frame does; unseen windows aren't told of it. */
-const bringForward = (page: Page) => page.evaluate(() => void dispatchEvent(new Event('focus')))
-
 test('a command given in the window of an entry is about that entry', async () => {
   const library = await openLibrary(
     program,
@@ -335,7 +332,6 @@ test('a command given in the window of an entry is about that entry', async () =
   )
   const editor = await editEntry(library, 'Engine')
   await library.row('Other').click()
-  await bringForward(editor)
   await editor.getByLabel('Year', { exact: true }).fill('1843')
   await editor.keyboard.press('Control+k')
   await expect.poll(() => editor.getByLabel('Cite Key').inputValue()).toMatch(/1843/)
@@ -343,7 +339,6 @@ test('a command given in the window of an entry is about that entry', async () =
   await expect.poll(() => library.page.locator('.tq-tr[aria-selected="true"]').textContent()).toContain('Engine')
   await library.row('Other').click()
 
-  await bringForward(editor)
   const closed = editor.waitForEvent('close')
   await editor.getByRole('menuitem', { name: 'Publication', exact: true }).click()
   await editor.getByRole('menuitem', { name: 'Delete Publication' }).click()

@@ -104,6 +104,8 @@ export class LayerWindow implements DesktopWindow, Asker {
       if (question === 'focus') return this.#pretends || this.gotFocus()
       if (question === 'resize') return this.#keepLeastSize()
       if (question === 'link') return this.followLink(request as string)
+      // Whoever gives a command looks at this window, even if the browser hasn't said so.
+      if (question === 'menu' && layer.front() !== this) this.gotFocus()
       return layer.question(question, request)
     })
   }
@@ -352,10 +354,9 @@ export class LayerWindow implements DesktopWindow, Asker {
     const hold = (drawn?: Channel) => drawn?.evaluate('drawn.awaitKeys()').catch(() => {})
     await hold(there)
     await Promise.race([this.#drawn.opened, this.#gone.promise])
-    if (!isNew) {
-      await hold(this.#drawn)
-      await this.#show().catch(() => {})
-    }
+    if (!isNew) await hold(this.#drawn)
+    // A new one too: some systems leave it behind the window that was brought forward last.
+    if (this.#layer.front() === this) await this.#show().catch(() => {})
     const typed = await there?.evaluate<KeyPress[]>(`drawn.keysLeft(${this.#layer.headless})`).catch(() => [])
     // A window hears nothing while it opens: a word would lose its middle there.
     if (!isNew) await this.#drawn.evaluate(`drawn.press(${JSON.stringify(typed ?? [])})`)

@@ -1,6 +1,7 @@
 // A part of the window whose code is loaded when it first shows, or when it is made ready ahead of that.
 
 import { useEffect, useState, type ComponentType } from 'react'
+import { changing } from '../state/changing.ts'
 
 /** As React's own, but the part is there as soon as its code is: that one keeps the user waiting for 0.3 s. */
 export function lazy<Props extends object>(load: () => Promise<ComponentType<Props>>) {
@@ -12,7 +13,8 @@ export function lazy<Props extends object>(load: () => Promise<ComponentType<Pro
     const [, setReady] = useState(false)
     useEffect(() => {
       if (Loaded) return
-      getReady().then(
+      // What is typed at once is meant for it.
+      changing(getReady).then(
         () => setReady(true),
         // An update has taken the file away: the boundary around the part says so.
         (error: unknown) =>
