@@ -672,10 +672,8 @@ export const NOTICES = {
   /** `dirty` is left out when the document has unsaved changes. */
   documentChanged: carries<{ documentId: string; dirty?: boolean }>(),
   showPreferences: carries<void>(),
-  /** What the application menu asks the page to do. */
-  menuCommand: carries<MenuCommand>(),
-  /** What it asks the library to do with one entry, whose own window has the focus. */
-  menuCommandForEntry: carries<{ command: MenuCommand; itemId: string }>(),
+  /** What the application menu asks the page to do: with its selection, or with the entry that is named. */
+  menuCommand: carries<MenuCommand | { command: MenuCommand; itemId: string }>(),
   /** A column key. */
   menuToggleColumn: carries<string>(),
   menuExportTemplate: carries<MenuExportTemplate>(),

@@ -58,7 +58,7 @@ export function menuBar(shell: Shell): MenuItem[] {
       click: () => {
         const itemId = windows.itemIdForWindow(desktop.focused())
         return itemId !== undefined && forEntry === 'selected'
-          ? send('menuCommandForEntry', { command: name, itemId })
+          ? send('menuCommand', { command: name, itemId })
           : send('menuCommand', name, forEntry === 'here')
       },
     }
@@ -86,8 +86,11 @@ export function menuBar(shell: Shell): MenuItem[] {
   }
 
   const preferences: MenuItem = {
-    ...action(t('menu.preferences'), () => {}, 'Mod+,'),
-    click: () => send('showPreferences', undefined), // the keys that follow wait for it
+    label: t('menu.preferences'),
+    shortcut: 'Mod+,',
+    enabled: open,
+    offInDialogs: true,
+    click: () => send('showPreferences', undefined),
   }
 
   const file: MenuItem[] = [

@@ -400,7 +400,7 @@ test('a command given in the window of an entry is for that entry, or for its li
     front: editor,
   })
   expect(await choose('Publication', 'Duplicate')).toEqual({
-    atLibrary: [{ name: 'menuCommandForEntry', payload: { command: 'duplicate', itemId } }],
+    atLibrary: [{ name: 'menuCommand', payload: { command: 'duplicate', itemId } }],
     atEditor: [],
     front: window,
   })

@@ -17,7 +17,7 @@ import { buildColumns, leastWidth } from './columns.tsx'
 import { Footer } from './Footer.tsx'
 import { GroupsSidebar } from './GroupsSidebar.tsx'
 import { Header } from './Header.tsx'
-import { followMenu, runCommand } from './menuCommands.ts'
+import { followMenu } from './menuCommands.ts'
 import { focusTable, PublicationsTable } from './PublicationsTable.tsx'
 import { RightPane } from './RightPane.tsx'
 import { IndexingPanel, OaPdfLocator, OcrPanel } from './runPanels.tsx'
@@ -35,7 +35,6 @@ export function subscribe(store: Store): () => void {
   const ends = [
     bridge.onDocumentOpened(document => void state().onDocumentOpened(document)),
     followMenu(store),
-    bridge.onMenuCommandForEntry(({ command, itemId }) => void runCommand(command, store, itemId)),
     bridge.onShowPreferences(() => {
       if (state().dialog) return
       state().showDialog({ name: 'preferences' })

@@ -162,7 +162,9 @@ export function followMenu(store: Store): () => void {
   const { tomarel: bridge } = globalThis
   const state = () => store.getState()
   const ends = [
-    bridge.onMenuCommand(command => void runCommand(command, store)),
+    bridge.onMenuCommand(asked =>
+      typeof asked === 'string' ? runCommand(asked, store) : runCommand(asked.command, store, asked.itemId),
+    ),
     bridge.onMenuExportTemplate(({ templateName, scope }) => void state().exportTemplate(templateName, scope)),
     bridge.onMenuSetColor(index => void state().setColor(index || null)),
   ]
