@@ -217,8 +217,7 @@ export function withDotlessAsTex(file: string): string {
   for (const { type, segments } of scanBlocks(file, true)) {
     if (RESERVED_TYPES.has(type)) continue
     for (const { start, equals, end } of segments.slice(1)) {
-      const name = file.slice(start, equals).trim()
-      if (!sharedTypeManager.shouldTeXifyField(name) || TMRL_FILE_RE.test(name)) continue
+      if (!sharedTypeManager.shouldTeXifyField(file.slice(start, equals).trim())) continue
       result += file.slice(copied, equals) + texifyDotless(file.slice(equals, end))
       copied = end
     }

@@ -39,6 +39,10 @@ export const formulasAsText = (text: string): string =>
     ? rewriteFormulas(text, formula => CHARACTER_OF_FORMULA.get(formula) ?? mathsAsText(formula) ?? formula)
     : text
 
+/** The same for those formulas alone as which the program saves a character. */
+export const charactersInFormulas = (text: string): string =>
+  text.replace(/\$[^$\s]+\$/g, formula => CHARACTER_OF_FORMULA.get(formula) ?? formula)
+
 /** Marks what has no character. */
 const MISSING = '\ufffd'
 

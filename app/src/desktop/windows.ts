@@ -350,16 +350,20 @@ export class LayerWindow implements DesktopWindow, Asker {
   /** What was typed last in the other window is meant for this one: until this has the keyboard, keys wait in both. */
   async #takeKeyboard(from: LayerWindow | undefined) {
     const isNew = !this.target
-    const there = from && from.#drawn
-    const hold = (drawn?: Channel) => drawn?.evaluate('drawn.awaitKeys()').catch(() => {})
-    await hold(there)
+    if (from) await from.#keys('awaitKeys()', 500)
     await Promise.race([this.#drawn.opened, this.#gone.promise])
-    if (!isNew) await hold(this.#drawn)
+    if (!isNew) await this.#keys('awaitKeys()', 500)
     // A new one too: some systems leave it behind the window that was brought forward last.
     if (this.#layer.front() === this) await this.#show().catch(() => {})
-    const typed = await there?.evaluate<KeyPress[]>(`drawn.keysLeft(${this.#layer.headless})`).catch(() => [])
+    const typed = from && (await from.#keys<KeyPress[]>(`keysLeft(${this.#layer.headless})`, 2500))
     // A window hears nothing while it opens: a word would lose its middle there.
     if (!isNew) await this.#drawn.evaluate(`drawn.press(${JSON.stringify(typed ?? [])})`)
+  }
+
+  /** Asks for what the window does with keys, but not for long: a page may hang, and others don't wait for it. */
+  #keys<T>(question: string, patience: number): Promise<T | undefined> {
+    const answer = this.#drawn.evaluate<T>(`drawn.${question}`).catch(() => undefined)
+    return Promise.race([answer, sleep(patience, undefined, { ref: false })])
   }
 
   async #show() {

@@ -40,8 +40,9 @@ export function menuBar(shell: Shell): MenuItem[] {
   const pageFor = async (here = false) => {
     const front = desktop.focused()
     const library = windows.focusedWindow() ?? front
+    const isEntrys = here && windows.itemIdForWindow(front) !== undefined // it may close meanwhile
     await front?.commitEdits()
-    if (here && windows.itemIdForWindow(front)) return front
+    if (isEntrys) return front
     if (library !== front) library?.bringForward()
     return library
   }

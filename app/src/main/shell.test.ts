@@ -419,6 +419,17 @@ test('a command given in the window of an entry is for that entry, or for its li
   expect(other.destroyed).toBe(false)
 })
 
+test('a command for an entry whose window closes meanwhile is for no other', async () => {
+  const { window, documentId, itemId } = await runEdited()
+  await ask(window, 'openEditor', { documentId, itemId })
+  const editor = desktop.focused()!
+  editor.onCommit = () => void editor.tryClose()
+  desktop.choose('Publication', 'Delete Publication')
+  await vi.waitFor(() => expect(editor.destroyed).toBe(true))
+  await setImmediate()
+  expect(noticesOf(window, 'menuCommand')).toEqual([])
+})
+
 // ---- Encodings
 
 test('a file is read again in another encoding after a question, and converted without one', async () => {

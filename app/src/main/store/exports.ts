@@ -6,9 +6,8 @@ import { BOOKTITLE_DUP_TYPES, type BibItem } from '#core/model/item.ts'
 import { splitList } from '#core/model/lists.ts'
 import type { ExportFormat } from '#core/shared/contract.ts'
 import { OTHERS, splitNameList } from '#core/names/person.ts'
-import { TEX_OF_CHARACTER } from '#core/tex/characters.ts'
 import { toDisplay } from '#core/tex/display.ts'
-import { formulasAsText } from '#core/tex/formulas.ts'
+import { charactersInFormulas, formulasAsText } from '#core/tex/formulas.ts'
 import { asBibtex, exportBibtex, exportMinimalBibtex } from './bibtexExport.ts'
 import { articleNumberOf, isWholeBook } from './cslItem.ts'
 import { otherForm, shownText, textOf } from './fields.ts'
@@ -135,12 +134,6 @@ const RIS_TYPE: Record<string, string> = {
   unpublished: 'UNPB',
 }
 
-/** By the formula as which a character such as ± is saved. */
-const CHARACTER_OF_FORMULA = new Map([...TEX_OF_CHARACTER].map(([character, tex]) => [tex, character]))
-
-const withCharacters = (text: string): string =>
-  text.replace(/\$[^$\s]+\$/g, formula => CHARACTER_OF_FORMULA.get(formula) ?? formula)
-
 function risPages(item: BibItem): [string, string][] {
   const pages = pagesOf(item)
   const [, first, last] = /^(\d+)\s*[\p{Pd}−]+\s*(\d+)$/u.exec(pages) ?? []
@@ -181,7 +174,7 @@ export function exportRis(items: readonly BibItem[]): string {
       ['ID', item.citeKey],
     ]
     return [
-      ...tags.filter(([, value]) => value).map(([tag, value]) => `${tag}  - ${withCharacters(value)}`),
+      ...tags.filter(([, value]) => value).map(([tag, value]) => `${tag}  - ${charactersInFormulas(value)}`),
       'ER  - ',
       '',
     ]
@@ -206,7 +199,7 @@ export function exportCsv(items: readonly BibItem[]): string {
       pagesOf(item),
       ...['Publisher', 'Doi'].map(field => shownText(item, field)),
     ]
-      .map(cell => csvCell(withCharacters(cell)))
+      .map(cell => csvCell(charactersInFormulas(cell)))
       .join(','),
   )
   return `${[CSV_COLUMNS, ...rows].join('\n')}\n`

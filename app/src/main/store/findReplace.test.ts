@@ -123,6 +123,8 @@ test.each([
   ['gone', '', String.raw`\cite{gone}`, String.raw`\cite{gone}`],
   [String.raw`\cite{gone}`, '', String.raw`See \cite{gone}`, 'See '],
   ['{gone}', '{lost}', String.raw`\cite{gone}`, String.raw`\cite{lost}`],
+  ['gone, lost', 'Ann', String.raw`\cite{gone, lost}`, String.raw`\cite{Ann}`],
+  [', ', ' and ', String.raw`\cite{gone, lost}, \cite{Ann}`, String.raw`\cite{gone, lost} and \cite{Ann}`],
 ])('“%s” becomes “%s” in a citation that leads nowhere only when it is sought', (find, replace, note, expected) => {
   const state = open(`@misc{Ann} @misc{a, note = {${note}}}`)
   search(state, { find, replace, apply: true })

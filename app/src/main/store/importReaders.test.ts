@@ -116,6 +116,7 @@ test.each([
   ['NEWS', '1912 Apr 16', 'April 16'],
   ['NEWS', '1912-04-06', 'April 6'],
   ['NEWS', '16 April 1912', '16 April'],
+  ['NEWS', '1912, April 16', 'April 16'],
   ['MGZN', '1912///Spring', 'Spring'],
   ['MGZN', '1912 Apr-May', 'Apr-May'],
   ['PCOMM', '1912/04//', 'April'],
@@ -124,6 +125,7 @@ test.each([
 ])('%s of %s has the month %s', (type, date, month) => {
   const monthIn = (ris: string) => parseRis(`TY  - ${type}\n${ris}`)[0]!.fields.Month
   expect([monthIn(`DA  - ${date}\nPY  - 1912`), monthIn(`PY  - ${date}`)]).toEqual([month, month])
+  expect(parseRis(`TY  - ${type}\nDA  - ${date}`)[0]!.fields.Year).toBe('1912')
 })
 
 test('an article has its number beside its pages, unless it is all that these say', () => {

@@ -120,7 +120,7 @@ function monthAndDayOf(date: string): string {
   const [, given = '', day] = /^\d{4}[\s/-](\d\d?|[a-z]{3,})\.?(?:[\s/-](\d\d?)?)?(?:[/T].*)?$/i.exec(date) ?? []
   const month = Number(given) || MONTH_KEYS.indexOf(given.slice(0, 3).toLowerCase()) + 1
   if (month >= 1 && month <= 12) return [monthName(month), Number(day)].filter(Boolean).join(' ')
-  const withoutYear = date.replace(/[\s,/]*\b\d{4}\b[\s/]*/, '')
+  const withoutYear = date.replace(/[\s,/]*\b\d{4}\b[\s,/]*/, '')
   return /\p{L}/u.test(withoutYear) ? withoutYear : ''
 }
 
@@ -145,7 +145,8 @@ function risRecord(record: TaggedValue[]): ImportRecord {
   const isPart = BOOKTITLE_DUP_TYPES.has(entryType)
   const book = last('BT')
   const [firstPage, lastPage] = [last('SP'), last('EP')]
-  const dates = [...all('DA'), ...all('PY', 'Y1')]
+  const years = all('PY', 'Y1')
+  const dates = [...all('DA'), ...years]
   const articleNumber = entryType === 'article' ? last('C7') : ''
   const number = last('SN')
   return recordOf(entryType, {
@@ -154,7 +155,8 @@ function risRecord(record: TaggedValue[]): ImportRecord {
     Title: last('TI', 'T1') || (isPart ? '' : book),
     ...containerFields(entryType, (isPart && book) || last('T2', 'JO', 'JF'), last('T3')),
     // Some only tell the days: `27-30 June 2016`
-    Year: dates.findLast(date => /^\d{4}/.test(date))?.slice(0, 4) ?? dates[0] ?? '',
+    Year:
+      dates.findLast(date => /^\d{4}/.test(date))?.slice(0, 4) ?? years[0] ?? /\b\d{4}\b/.exec(last('DA'))?.[0] ?? '',
     Month: (DATED.has(type) && dates.map(monthAndDayOf).find(Boolean)) || '',
     Volume: last('VL'),
     Number: last('IS'),

@@ -33,7 +33,7 @@ interface KeyPlace {
 }
 
 /** Where a text of the field names entries. */
-export const keyPlaces = (field: string, text: string): KeyPlace[] =>
+const keyPlaces = (field: string, text: string): KeyPlace[] =>
   isKeyField(field)
     ? placesInList(text, 0, sharedTypeManager.isCitationField(field) ? CITATION : KEY)
     : citationsIn(field, text).flatMap(({ keys }) => keys)

@@ -32,23 +32,21 @@ export function sparingCitations(
   const keysAt = findingTouched(citations.flatMap(({ keys }) => keys))
   return change => {
     const touched = citationsAt(change)
-    const [key] = keysAt(change)
-    const [first] = touched
-    if (!first) return true
+    const keys = keysAt(change)
+    if (!touched.length) return true
     const changed = ({ from, to }: Place) => text.slice(from, change.from) + change.text + text.slice(change.to, to)
 
-    // A key that leads nowhere can be corrected, but a word that is sought may also be a part of one by chance.
-    if (key && isWithin(change, key)) {
-      const after = keysIn(field, `\\cite{${changed(key)}}`)
-      return !leads(key.key) && after.length > 0 && (after.every(leads) || isOfWholeWords(text, change))
+    // Keys that lead nowhere can be corrected, but a word that is sought may also be a part of one by chance.
+    if (isWithin(change, spanOf(touched[0]!.keys))) {
+      if (!keys.length || keys.some(({ key }) => leads(key))) return false
+      const after = keysIn(field, `\\cite{${changed(spanOf(keys))}}`)
+      return after.length > 0 && (after.every(leads) || isOfWholeWords(text, change))
     }
-    if (isWithin(change, { from: first.keys[0]!.from, to: first.keys.at(-1)!.to })) return false
 
-    const whole = { from: Math.min(change.from, first.from), to: Math.max(change.to, touched.at(-1)!.to) }
-    const now = citationsIn(field, changed(whole))
+    const now = citationsIn(field, changed(spanOf(touched)))
     const before = touched.flatMap(keysOf)
     const after = now.flatMap(keysOf)
-    if (isSought && isWithin(whole, change))
+    if (isSought && isWithin(spanOf(touched), change))
       return !before.some(leads) || after.every(key => leads(key) || before.includes(key))
     const commandOf = ({ command }: Citation) => (isSought ? '' : command)
     return holdsAll(now.map(commandOf), touched.map(commandOf)) && holdsAll(after, before.filter(leads))
@@ -56,6 +54,8 @@ export function sparingCitations(
 }
 
 const keysOf = ({ keys }: Citation): string[] => keys.map(({ key }) => key)
+
+const spanOf = (places: Place[]): Place => ({ from: places[0]!.from, to: places.at(-1)!.to })
 
 const isWithin = (inner: Place, outer: Place): boolean => inner.from >= outer.from && inner.to <= outer.to
 
