@@ -104,6 +104,17 @@ test('a box keeps the focus when its text is sent at rest, and follows what othe
   await saved(library, 'Nature')
 })
 
+test('a value with a macro keeps it when it rests half written', async () => {
+  const library = await openLibrary(program, '@string{nat = {Nature}} @misc{k, journal = nat # { (London)}}')
+  const page = await editEntry(library, 'k')
+  await page.clock.install()
+  await page.getByLabel('Journal', { exact: true }).fill('nat # { (Ber')
+  await page.clock.runFor(20_000)
+  await page.keyboard.type('lin)}')
+  await page.keyboard.press('Tab')
+  await saved(library, 'journal = nat # { (Berlin)}')
+})
+
 test('a double click removes one keyword, and sets a rating', async () => {
   const library = await openLibrary(program, '@misc{k, keywords = {a, b, c}, rating = {1}}')
   const page = await editEntry(library, 'k')
@@ -203,8 +214,8 @@ test('what is written without a pause is sent every quarter of a minute', async 
   await row('k').click({ button: 'right' })
   const notes = await program.nextPage(() => page.getByRole('menuitem', { name: 'Edit Annotation…' }).click())
   for (const [window, box, pause] of [
-    [editor, editor.getByLabel('Title', { exact: true }), 4000],
-    [editor, editor.locator('.cm-content'), 4000],
+    [editor, editor.getByLabel('Title', { exact: true }), 2000],
+    [editor, editor.locator('.cm-content'), 2000],
     [notes, notes.locator('.cm-content'), 900],
   ] as const) {
     await box.press('Control+End')

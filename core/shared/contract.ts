@@ -132,6 +132,8 @@ export interface FieldView {
   isInherited: boolean
   kind: FieldKind
   required: boolean
+  /** The entry's own value has macros or several parts, as `nat # { (London)}`. */
+  isComposed?: true
 }
 
 export interface FileRef {

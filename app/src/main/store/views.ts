@@ -1,7 +1,7 @@
 // What windows see of entries: a row of the table, and the detail of one entry with its preview card and panels.
 
 import { TMRL_FILE_RE } from '#core/bibtex/attachment.ts'
-import { complexValueToBibTeX } from '#core/model/values.ts'
+import { complexValueToBibTeX, isComplex } from '#core/model/values.ts'
 import { COLOR_FIELD, colorFieldToHex } from '#core/model/colors.ts'
 import type { BibItem } from '#core/model/item.ts'
 import { fieldKindOf } from '#core/model/fieldKind.ts'
@@ -114,7 +114,14 @@ function fieldViews(item: BibItem): FieldView[] {
   const views: FieldView[] = []
   const listed = new Set<string>()
   const add = (name: string, value: string, rawValue: string, isInherited: boolean) => {
-    const view = { name, value: fieldDisplayValue(name, value), rawValue, isInherited }
+    const isComposed = isComplex(item.rawValueOfField(name) ?? '')
+    const view = {
+      name,
+      value: fieldDisplayValue(name, value),
+      rawValue,
+      isInherited,
+      ...(isComposed && { isComposed }),
+    }
     views.push({ ...view, kind: fieldKindOf(name), required: required.has(name.toLowerCase()) })
   }
   const addFrom = (source: BibItem, isInherited: boolean) => {

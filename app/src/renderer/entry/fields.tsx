@@ -110,10 +110,11 @@ function TriStateSelect({ field, save }: EditorProps) {
   )
 }
 
-function TextEditor({ field: { name, rawValue, kind }, save }: EditorProps) {
+function TextEditor({ field: { name, rawValue, kind, isComposed }, save }: EditorProps) {
   const draft = useDraft(rawValue, save)
   const { value, type, commit } = draft
-  useCommitWhileTyping(draft)
+  // Half of a composed value would be taken for text, and so would all of it from then on.
+  useCommitWhileTyping(draft, !isComposed)
   const fieldSuggestions = useStore(state => state.fieldSuggestions)
   const [suggestions, setSuggestions] = useState<string[]>([])
   const listId = useId()

@@ -41,9 +41,12 @@ export const UNSENT_MS = 15_000
  * Commits a text while its box has the focus, when it rests and every now and then while it doesn't: a sudden end of the
  * program would take all that is in it.
  */
-export function useCommitWhileTyping({ value, typed, commit }: ReturnType<typeof useDraft<string>>): void {
+export function useCommitWhileTyping(
+  { value, typed, commit }: ReturnType<typeof useDraft<string>>,
+  isText = true,
+): void {
   const send = useEffectEvent(() => {
-    if (value.trim()) commit(value, value) // an emptied field would leave the window under the user's hands
+    if (isText && value.trim()) commit(value, value) // an emptied field would leave the window under the user's hands
   })
   useEffect(() => {
     const timer = setTimeout(send, REST_MS)
