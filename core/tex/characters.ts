@@ -104,8 +104,22 @@ const MORE_COMMANDS = {
   textquotedblleft: '“',
   textquotedblright: '”',
   textquotesingle: "'",
+  quotedblbase: '„',
+  quotesinglbase: '‚',
+  glqq: '„',
+  grqq: '“',
+  glq: '‚',
+  grq: '‘',
   guillemotleft: '«',
   guillemotright: '»',
+  flqq: '«',
+  frqq: '»',
+  og: '« ',
+  fg: '»',
+  guilsinglleft: '‹',
+  guilsinglright: '›',
+  textcopyright: '©',
+  textsection: '§',
   textdegree: '°',
   textcelsius: '°C',
   textperthousand: '‰',
@@ -140,6 +154,9 @@ const MORE_COMMANDS = {
   textdaggerdbl: '‡',
   P: '¶',
   pounds: '£',
+  textsterling: '£',
+  textyen: '¥',
+  textcent: '¢',
   euro: '€',
   texteuro: '€',
   slash: '/',
@@ -228,7 +245,7 @@ export const RAISED = characterwise(
   '0123456789+−=()abcdefghijklmnoprstuvwxyzTβγ.,/*′°†±∓∞',
   '⁰¹²³⁴⁵⁶⁷⁸⁹⁺⁻⁼⁽⁾ᵃᵇᶜᵈᵉᶠᵍʰⁱʲᵏˡᵐⁿᵒᵖʳˢᵗᵘᵛʷˣʸᶻᵀᵝᵞ.,/*′°†±∓∞',
 )
-export const LOWERED = characterwise('0123456789+−=()aehijklmnoprstuvxβγ.,', '₀₁₂₃₄₅₆₇₈₉₊₋₌₍₎ₐₑₕᵢⱼₖₗₘₙₒₚᵣₛₜᵤᵥₓᵦᵧ.,')
+export const LOWERED = characterwise('0123456789+−=()aehijklmnoprstuvxβγ.,⊙⊕', '₀₁₂₃₄₅₆₇₈₉₊₋₌₍₎ₐₑₕᵢⱼₖₗₘₙₒₚᵣₛₜᵤᵥₓᵦᵧ.,⊙⊕')
 
 /** What commands without an argument print, by their names. */
 export const CHARACTER_OF_COMMAND = new Map([
@@ -249,7 +266,7 @@ export const CHANGE_OF_ARGUMENT = new Map<string, (text: string) => string | und
 ])
 
 const withDigits = (text: string, places: ReadonlyMap<string, string>): string =>
-  text.replace(/\d/g, digit => places.get(digit)!)
+  text.replace(/[\d+-]/g, sign => places.get(sign === '-' ? '−' : sign)!)
 
 const DOTTED: Record<string, string> = { ı: 'i', ȷ: 'j' }
 

@@ -15,6 +15,7 @@ test.each([
   ["``Addison--Wesley'' --- Newton's~`law' $f''(x)--y$", "“Addison–Wesley” — Newton's ‘law’ $f''(x)--y$"],
   ["`it's l\\'a', the boys' `Gro{\\ss}e', al-`Azm's 5' wide", "‘it's lá’, the boys' ‘Große’, al-`Azm's 5' wide"],
   ["{\\`A} l'{\\'e}poque, `la vie de l'{\\'e}poque', `odd'", "À l'époque, ‘la vie de l'époque’, ‘odd’"],
+  ['{\\textcopyright} {\\glqq}A{\\grqq}, Ca\\textsuperscript{2+}', '© „A“, Ca²⁺'],
   ['Perel{\\cprime}man, Gel\\cprime fand', "Perel'man, Gel'fand"],
   ['\\url{http://x/~a--b\\_c} \\href{http://y}{{T}ext} \\cite{a--b}', 'http://x/~a--b_c Text \\cite{a--b}'],
   ['C:\\textbackslash{}x, ~10\\% in Fig.~3 (~5), p\\hyphen value', 'C:\\x, ~10% in Fig. 3 (~5), p-value'],

@@ -10,5 +10,7 @@ test.each([
     'An O(n log n) proof that f′≤3 × 10⁶ in ℝⁿ',
   ],
   ['$\\frac{a}{b}$ $x^{A_i}$ $T_{\\rm eff}$ $\\foo$', '$\\frac{a}{b}$ $x^{A_i}$ $T_{\\rm eff}$ $\\foo$'],
+  ['$C\\sp *$ $l\\sb{2}$ A$\\flat$ M$_\\odot$', 'C* l₂ A♭ M⊙'],
+  ['$B\\ensuremath{\\rightarrow}{K}^{\\ensuremath{-}1}{\\ensuremath{\\mu}}^{+}$', 'B→K⁻¹μ⁺'],
   ['From $5 to $10 or \\$5', 'From $5 to $10 or \\$5'],
 ])('%s', (tex, text) => expect(formulasAsText(tex)).toBe(text))

@@ -13,7 +13,7 @@ const SIGNS = pairs(`
   le ≤ leq ≤ leqslant ≤ ge ≥ geq ≥ geqslant ≥ lt < gt > ll ≪ gg ≫ ne ≠ neq ≠ approx ≈ sim ∼ simeq ≃ cong ≅ equiv ≡
   propto ∝ lesssim ≲ gtrsim ≳ in ∈ notin ∉ subset ⊂ subseteq ⊆ mid | parallel ∥ perp ⊥ to → rightarrow → leftarrow ←
   leftrightarrow ↔ longrightarrow ⟶ Rightarrow ⇒ mapsto ↦ infty ∞ partial ∂ nabla ∇ ell ℓ hbar ℏ emptyset ∅ prime ′
-  circ ° degree ° dagger † ldots … dots … cdots ⋯ forall ∀ exists ∃ sum ∑ prod ∏ int ∫ langle ⟨ rangle ⟩`)
+  flat ♭ natural ♮ sharp ♯ odot ⊙ circ ° degree ° dagger † ldots … dots … cdots ⋯ forall ∀ exists ∃ sum ∑ prod ∏ int ∫ langle ⟨ rangle ⟩`)
 
 const DOUBLE_STRUCK = pairs('C ℂ H ℍ N ℕ P ℙ Q ℚ R ℝ Z ℤ')
 
@@ -26,7 +26,8 @@ function pairs(text: string): Map<string, string> {
 const FUNCTION = /^(?:arg|cosh?|cot|det|dim|exp|gcd|inf|ker|lim|ln|log|max|min|sinh?|sup|tanh?)$/
 
 /** They only change how letters look, or how large a bracket is. */
-const LOOKS = /^(?:rm|it|bf|sf|left|right|(?:math|text)(?:rm|it|bf|sf|normal)|text|mbox|boldsymbol|bm|operatorname)$/
+const LOOKS =
+  /^(?:ensuremath|rm|it|bf|sf|left|right|(?:math|text)(?:rm|it|bf|sf|normal)|text|mbox|boldsymbol|bm|operatorname)$/
 
 /** Formulas that are written for one character, such as `$\pm$`. */
 const CHARACTER_OF_FORMULA = new Map(
@@ -49,13 +50,14 @@ const MISSING = '\ufffd'
 function mathsAsText(formula: string): string | undefined {
   const text = formula
     .replace(/^(?:\$\$?|\\.)|(?:\$\$?|\\.)$/g, '')
+    .replace(/\\s([pb])(?![a-z]) */gi, (_, place: string) => (place === 'p' ? '^' : '_')) // as older records have them
     .replace(/\\mathbb\s*(?:\{(.)\}|(.))/g, (_, braced: string, bare) => DOUBLE_STRUCK.get(braced ?? bare) ?? MISSING)
     .replace(/\\sqrt *\{([a-z]|\d+)\}/gi, '√$1')
     .replace(/\\([a-z]+) */gi, printedCommand)
     .replace(/\\[,:; ]|~/g, ' ')
     .replace(/-/g, '−')
     .replace(/'/g, '′')
-    .replace(/\{\{([^{}]*)\}\}/g, '{$1}')
+    .replace(/(?<![\\^_] *)\{([^{}\\]*)\}/g, '$1')
     .replace(/([\^_]) *(?:\{([^{}]*)\}|(.))/gu, (_, mark, group: string, one) =>
       moved((group ?? one).trim(), mark === '^' ? RAISED : LOWERED),
     )

@@ -12,10 +12,11 @@ const END_OF_MATHS = new Map([
 
 /**
  * What stands between two prices, or between a price and a formula, up to the sign after its end: `$5 to $1`, `$5 ($1`,
- * `$5–$1`, `$5/day for $n`, `$5 or US$1`. A formula may well end with a blank, as in `TGF-$\beta $1`, but begins otherwise.
+ * `$5–$1`, `$5/day for $n`, `$5 or US$1`. A formula may well end with a blank, as in `TGF-$\beta $1`, but begins otherwise,
+ * and in references it may stand in a tag.
  */
 const AFTER_A_PRICE =
-  /^\$(?:(?!\s*\\).*(?:[\s(]|\b(?:us|hk|nz))\$\d|\d[\d.,]*(?:\/[a-z]+)?(?:[-–—]+\$\d|\)?\s+(?:a\s|[a-z]{2}).*(?:\s\$\S|\b[ac]\$\d)))/is
+  /^\$(?:(?!\s*\\).*(?:[\s(]|\b(?:us|hk|nz))\$\d|\d[\d.,]*(?:\/[a-z]+)?(?:[-–—]+\$\d|\)?\s+(?:a\s|[a-z]{2}).*(?:[\s>]\$\S|\b[ac]\$\d)))/is
 
 /** Tells where maths ends that begins at a position; nothing where none begins, or where it has no end. */
 export function mathsIn(source: string): (start: number) => number | undefined {

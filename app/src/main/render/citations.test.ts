@@ -235,6 +235,7 @@ test.each([
   ],
   ['{the growth of {p53} cells}', 'The Growth of p53 Cells'],
   ['a schr\\"{o}dinger, na\\" {i}ve gar\\c {c}on, 50\\% {mRNA}', 'A Schrödinger, Naïve Garçon, 50% mRNA'],
+  ['from US\\$5 to $n$', 'From US$5 to n'],
   ['Das gro{\\ss}e {Haus}}, langid = {ngerman', 'Das große Haus'],
   ['Das gro{\\ss}e {Haus}}, language = {German', 'Das große Haus'],
   ['on big houses}, language = {eng', 'On Big Houses'],
@@ -283,6 +284,14 @@ test.each([
 ])('a date in the text in %s: %s', (style, fields, text) => {
   const [item] = library(`@book{d, author={Doe, Ann}, title={T}, ${fields}}`).values()
   expect(cslCitation([item!], style, { mode: 'textual' })).toBe(text)
+})
+
+test.each([
+  ['Data Protection Act 2018', 'Data Protection Act 2018 (2018)'],
+  ['Arms; Acts; Aims', 'Arms; Acts; Aims (2018)'],
+])('the title %s stands for an author', (title, text) => {
+  const [act] = library(`@misc{a, title={${title}}, year=2018}`).values()
+  expect(cslCitation([act!], 'apa', { mode: 'textual' })).toBe(text)
 })
 
 test('an escaped character does not part a name', () => {

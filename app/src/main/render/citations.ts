@@ -59,21 +59,23 @@ const yearsOf = (date: CslItem['issued']): string[] =>
  * What stands for the date of a work: its year, the word for none, or what its entry has instead, as "in press". The year
  * in which it first appeared may stand before: "1919/1996", "[1919] 1996".
  */
-function datesOf(works: readonly CslItem[]): string {
+function datesOf(works: readonly CslItem[], more: number): string {
   const own = works
     .flatMap(work => [...yearsOf(work.issued), ...yearsOf(work['original-date'])])
     .map(year => RegExp.escape(year))
   const year = `(?:${['\\d{4}', 'n\\.d\\.', 'no date', ...own].join('|')})(?: (?:AD|BC|C\\.E\\.|B\\.C\\.E\\.))?`
   const date = `(?:${year}/|\\[${year}\\] |\\(${year}\\) )?${year}(?:–${year})?(?:[- ]?[a-z])?`
-  return `${date}(?:,\\s*${date})*`
+  return `${date}(?:,\\s*${date}){0,${more}}`
 }
 
 /** "(Smith, 2020; Doe, n.d.)" as it stands in a sentence: "Smith (2020); Doe (n.d.)". */
 function toTextual(paren: string, prenote: string, postnote: string, cited: readonly CslItem[]): string {
   const inner = ENCLOSED.test(paren) ? paren.slice(1, -1) : paren
-  const nameAndDates = new RegExp(`^(\\P{L}*\\p{L}.*?),?(”?)\\s*(${datesOf(cited)})$`, 'u')
   // In HTML a ";" also ends an escaped character.
   const works = inner.split(/(?<!&#\d+);/).map(work => work.trim())
+  // Works of one author stand together. A title may end with a year of its own: "Data Protection Act 2018, 2018".
+  const dates = datesOf(cited, Math.max(0, cited.length - works.length))
+  const nameAndDates = new RegExp(`^(\\P{L}*\\p{L}.*?),?(’?”?)\\s*(${dates})$`, 'u')
   if (!works.some(work => nameAndDates.test(work))) return withParenNotes(paren, prenote, postnote)
   const texts = works.map((work, place) => {
     const note = place === works.length - 1 ? postnote : ''

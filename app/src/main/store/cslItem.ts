@@ -33,6 +33,9 @@ const KEPT = new RegExp(
   'gu',
 )
 
+/** What BibLaTeX puts into the quotation marks of the language. */
+const QUOTED = new RegExp(String.raw`\\enquote\*? *\{(${PIECE}{1,500})\}`, 'g')
+
 const WHOLE_IN_BRACES = new RegExp(String.raw`^\{(${PIECE}*)\}$`)
 
 /** Many styles write titles with capitals. */
@@ -46,7 +49,7 @@ const markKept = (found: string): string =>
 
 /** A title as the processor reads it, with tags around what is emphasised and what gets no capitals. */
 function titleIn(item: BibItem, field: string): string {
-  const text = textOf(item, field).trim()
+  const text = textOf(item, field).trim().replace(QUOTED, "``$1''")
   if (text.length > LONGEST_TAGGED) return shown(item, field)
   const tagged = rewriteAroundMaths(
     WHOLE_IN_BRACES.exec(text)?.[1] ?? text,
@@ -64,6 +67,7 @@ const CSL_TYPE: Record<string, string> = {
   article: 'article-journal',
   periodical: 'article-journal',
   suppperiodical: 'article-journal',
+  review: 'article-journal',
   book: 'book',
   mvbook: 'book',
   commented: 'book',
@@ -195,8 +199,12 @@ function genreOf(item: BibItem, type: string): string {
   return inTable(GENRE, given.toLowerCase()) ?? (given || inTable(GENRE, item.type) || '')
 }
 
+/** BibLaTeX's field, and what publishers and databases have for it. */
+const ARTICLE_NUMBERS = ['Eid', 'Articleno', 'Article-Number', 'Art_number']
+
 /** What a paper has instead of pages. */
-export const articleNumberOf = (item: BibItem): string => shown(item, 'Eid') || shown(item, 'Articleno')
+export const articleNumberOf = (item: BibItem): string =>
+  ARTICLE_NUMBERS.map(field => shown(item, field)).find(Boolean) ?? ''
 
 /** How many pages a whole work has: `xvi+496`. */
 const SIZE = /\d ?pp?\.?$|\+ ?\d/

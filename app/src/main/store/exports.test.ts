@@ -74,6 +74,8 @@ test.each([
   ['pages = {3}, eid = {2019-12}', '3'],
   ['eid = {2019-12}', '2019-12'],
   ['articleno = {7}', '7'],
+  ['article-number = {7}', '7'],
+  ['art_number = {7}', '7'],
 ])('%s comes back from RIS as the pages %s', (fields, pages) => {
   const { library } = createState(parse(`@article{a, ${fields}}`), 'doc-1')
   expect(parseRis(exportRis(library.items))[0]!.fields).toEqual({ Pages: pages })
