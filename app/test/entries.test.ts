@@ -350,12 +350,18 @@ test('a command given in the window of an entry is about that entry', async () =
   await expect.poll(() => library.page.locator('.tq-tr[aria-selected="true"]').textContent()).toContain('Engine')
   await library.row('Other').click()
 
+  await library.page.keyboard.press('Control+,')
+  await library.page.getByRole('dialog').waitFor()
+  await editor.keyboard.press('Control+s')
+  await expect.poll(library.text).toContain('1843')
+  await library.page.keyboard.press('Escape')
+
   const closed = editor.waitForEvent('close')
   await editor.getByRole('menuitem', { name: 'Publication', exact: true }).click()
   await editor.getByRole('menuitem', { name: 'Delete Publication' }).click()
   await closed
-  const text = await saved(library, 'Other')
-  expect(text.match(/Engine/g)).toHaveLength(1)
+  await library.page.keyboard.press('Control+s')
+  await expect.poll(() => library.text().match(/Engine|Other/g)).toHaveLength(2)
 })
 
 test('what is being typed in an editor window is saved on the way out', async () => {

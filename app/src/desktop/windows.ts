@@ -335,7 +335,10 @@ export class LayerWindow implements DesktopWindow, Asker {
 
   setTitle(text: string) {
     this.title = text
-    if (this.#drawn.isOpen) this.#drawn.evaluate(`void (document.title = ${JSON.stringify(text)})`).catch(() => {})
+    // The page may be on its way with the title from before.
+    const set = `void (document.title = ${JSON.stringify(text)})`
+    const show = `document.head ? ${set} : addEventListener('DOMContentLoaded', () => ${set})`
+    this.#drawn.opened.then(() => this.#drawn.evaluate(show)).catch(() => {})
   }
 
   /** Only macOS shows a window's file, and only for its own windows. */

@@ -72,7 +72,13 @@ export function focusedElement() {
   return at instanceof HTMLElement && at !== document.body ? at : undefined
 }
 
-export const isEditor = (target: unknown) => target instanceof HTMLElement && target.isContentEditable
+const isEditor = (target: unknown) => target instanceof HTMLElement && target.isContentEditable
+
+/** Whether it is an editor or a field of its search, which share a shadow root. */
+export function isOfEditor(target: unknown) {
+  const root = target instanceof HTMLElement && target.getRootNode()
+  return isEditor(target) || (root instanceof ShadowRoot && !!root.querySelector('[contenteditable=true]'))
+}
 
 export function isTextField(target: unknown) {
   if (target instanceof HTMLTextAreaElement) return !target.readOnly

@@ -1,10 +1,10 @@
 // The bar that floats over the list while several entries are selected, and changes them all.
 
 import { useEffect, useRef, useState } from 'react'
+import { focusTable } from '../parts/focus.ts'
 import { Icon } from '../parts/icons.tsx'
 import { isEnter } from '../parts/isEnter.ts'
 import { useStore, useT } from '../state/store.ts'
-import { focusTable } from './PublicationsTable.tsx'
 
 /** The gap between the batch bar and a bottom panel below it. */
 const PANEL_GAP_PX = 12

@@ -28,6 +28,7 @@ import {
 } from './columns.tsx'
 import { FloatingMenu, type MenuPoint } from '../parts/ContextMenu.tsx'
 import { CITEKEYS } from './GroupsSidebar.tsx'
+import { focusTable } from '../parts/focus.ts'
 import { Icon } from '../parts/icons.tsx'
 import { runCommand } from './menuCommands.ts'
 import { useStore, useStoreApi, useT } from '../state/store.ts'
@@ -40,8 +41,6 @@ const TYPE_AHEAD_RESET_MS = 700
 const OVERSCAN = 12
 /** What the batch bar covers at the lower end. */
 const BATCH_BAR_PX = 56
-
-export const focusTable = () => document.querySelector<HTMLElement>('.tq-table__body')?.focus({ preventScroll: true })
 
 export function PublicationsTable() {
   const t = useT()

@@ -1,9 +1,9 @@
 // The box whose text decides which rows of the list are shown.
 
+import { focusTable } from '../parts/focus.ts'
 import { Icon } from '../parts/icons.tsx'
 import { visibleRows } from '../state/listing.ts'
 import { useStore, useStoreApi, useT } from '../state/store.ts'
-import { focusTable } from './PublicationsTable.tsx'
 
 export function SearchBox() {
   const t = useT()

@@ -3,12 +3,12 @@
 import type { MouseEvent } from 'react'
 import type { MenuCommand } from '#core/shared/commands.ts'
 import type { TextKey } from '#core/shared/i18n.ts'
+import { focusTable } from '../parts/focus.ts'
 import { Icon, type IconName } from '../parts/icons.tsx'
 import { oneClick } from '../parts/oneClick.ts'
 import { visibleRows } from '../state/listing.ts'
 import { useStore, useStoreApi, useT } from '../state/store.ts'
 import { runCommand } from './menuCommands.ts'
-import { focusTable } from './PublicationsTable.tsx'
 
 export function Toolbar() {
   const store = useStoreApi()

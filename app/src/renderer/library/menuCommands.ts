@@ -3,6 +3,7 @@
 
 import { opensDialog, type DialogCommand, type MenuCommand } from '#core/shared/commands.ts'
 import { plainAsTex } from '#core/tex/texify.ts'
+import { focusTable } from '../parts/focus.ts'
 import { withClipboard, type Tomarel } from '../../bridge/bridge.ts'
 import { formatCiteCommand } from './citeCommand.ts'
 import { changing } from '../state/changing.ts'
@@ -54,7 +55,10 @@ const showAssistant: Deed = ({ state }) => {
 }
 
 const DEEDS: Record<Exclude<MenuCommand, DialogCommand>, Deed> = {
-  newPublication: ({ state }) => state.edit({ kind: 'addEntry', entryType: state.settings.defaultEntryType }),
+  newPublication: ({ state }) => {
+    focusTable() // what is typed until the new window has the keyboard is no search
+    return state.edit({ kind: 'addEntry', entryType: state.settings.defaultEntryType })
+  },
   pastePublication: ({ state }) =>
     changing(async () => state.pasteEntries(await withClipboard(clipboard => clipboard.readText()).catch(() => ''))),
   importFile: ({ state }) => state.importFromDialog(),
@@ -140,13 +144,16 @@ const DEEDS: Record<Exclude<MenuCommand, DialogCommand>, Deed> = {
 
 /**
  * Carries the command out, for the given entry or else for what is selected. While a dialog is open nothing is done to the
- * library behind it.
+ * library behind it, except to save it: an entry's window may ask for that.
  */
 export async function runCommand(command: MenuCommand, store: Store, itemId?: string): Promise<void> {
-  if (store.getState().dialog) return
+  if (store.getState().dialog && command !== 'save') return
   if (opensDialog(command)) return store.getState().showDialog({ name: command })
   store.setState({ error: undefined })
-  if (itemId !== undefined) await store.getState().revealItem(itemId)
+  if (itemId !== undefined) {
+    focusTable() // Undo would else be for the text of the search
+    await store.getState().revealItem(itemId)
+  }
   const state = store.getState()
   if (itemId !== undefined && state.selectedItemId !== itemId) return // it is gone
   try {

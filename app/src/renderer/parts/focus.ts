@@ -2,3 +2,5 @@
 export function blurFocused(): void {
   if (document.activeElement instanceof HTMLElement) document.activeElement.blur()
 }
+
+export const focusTable = () => document.querySelector<HTMLElement>('.tq-table__body')?.focus({ preventScroll: true })
