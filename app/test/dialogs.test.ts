@@ -203,16 +203,16 @@ test('macros are changed, added and removed at once', async () => {
 
 test('the manual is searched by the browser, and scrolls by keys after a link in it was followed', async () => {
   const manual = await program.nextPage(() => program.page.keyboard.press('F1'))
-  const isLeftToBrowser = manual.evaluate(() => {
-    const options = { key: 'f', ctrlKey: true, bubbles: true, cancelable: true }
-    return document.body.dispatchEvent(new KeyboardEvent('keydown', options))
-  })
-  expect(await isLeftToBrowser).toBe(true)
   const top = () => manual.getByRole('main').evaluate(({ scrollTop }) => scrollTop)
   await manual.getByRole('navigation').getByRole('link').nth(5).click()
   await expect.poll(top).toBeGreaterThan(5000)
   const chapter = await top()
   await manual.keyboard.press('PageDown')
   await expect.poll(top).toBeGreaterThan(chapter)
+  const isLeftToBrowser = manual.evaluate(() => {
+    const options = { key: 'f', ctrlKey: true, bubbles: true, cancelable: true }
+    return document.body.dispatchEvent(new KeyboardEvent('keydown', options))
+  })
+  expect(await isLeftToBrowser).toBe(true)
   await manual.close()
 })
