@@ -76,10 +76,11 @@ test('a new entry is written from its first field on, and its rows stay where th
 
 test('a Delete pressed at once after Ctrl+N leaves the new entry there', async () => {
   const library = await openLibrary(program, '@misc{kelvin, title = {T}}')
-  const { keyboard } = library.page
-  const editor = await program.nextPage(() =>
-    Promise.all([keyboard.down('Control'), keyboard.press('n'), keyboard.up('Control'), keyboard.press('Delete')]),
-  )
+  const editor = await program.nextPage(async () => {
+    program.process.kill('SIGSTOP')
+    for (const key of ['Control+n', 'Delete']) await library.page.keyboard.press(key)
+    program.process.kill('SIGCONT')
+  })
   await editor.getByLabel('Author', { exact: true }).fill('Lee')
   await editor.keyboard.press('Tab')
   expect(await saved(library, 'author = {Lee}')).toContain('kelvin')

@@ -238,14 +238,10 @@ describe('one program', () => {
   it('gives the window that a command brings forward what is typed at once', async () => {
     const second = await program.nextPage(() => call('open', 'Second'))
     for (const window of [page, second]) await window.fill('#text', '')
-    const { keyboard } = second
-    // In one go: unseen windows keep the keyboard.
-    await Promise.all([
-      keyboard.down('Control'),
-      keyboard.press('f'),
-      keyboard.up('Control'),
-      ...['a', 'b', 'Backspace', 'c'].map(key => keyboard.press(key)),
-    ])
+    // Before anything is done: unseen windows keep the keyboard.
+    program.process.kill('SIGSTOP')
+    for (const key of ['Control+f', 'a', 'b', 'Backspace', 'c']) await second.keyboard.press(key)
+    program.process.kill('SIGCONT')
     await expect.poll(() => page.inputValue('#text')).toBe('ac')
     expect(await second.inputValue('#text')).toBe('')
     await second.close({ runBeforeUnload: true })
