@@ -100,7 +100,7 @@ export function expandComplexValue(value: FieldValue, lookup: MacroLookup): stri
 
 export const MONTH_KEYS = ['jan', 'feb', 'mar', 'apr', 'may', 'jun', 'jul', 'aug', 'sep', 'oct', 'nov', 'dec']
 
-const ENGLISH_MONTHS: readonly string[] = [
+export const ENGLISH_MONTHS: readonly string[] = [
   'January',
   'February',
   'March',

@@ -13,7 +13,8 @@ const SIGNS = pairs(`
   le ≤ leq ≤ leqslant ≤ ge ≥ geq ≥ geqslant ≥ lt < gt > ll ≪ gg ≫ ne ≠ neq ≠ approx ≈ sim ∼ simeq ≃ cong ≅ equiv ≡
   propto ∝ lesssim ≲ gtrsim ≳ in ∈ notin ∉ subset ⊂ subseteq ⊆ mid | parallel ∥ perp ⊥ to → rightarrow → leftarrow ←
   leftrightarrow ↔ longrightarrow ⟶ Rightarrow ⇒ mapsto ↦ infty ∞ partial ∂ nabla ∇ ell ℓ hbar ℏ emptyset ∅ prime ′
-  flat ♭ natural ♮ sharp ♯ odot ⊙ circ ° degree ° dagger † ldots … dots … cdots ⋯ forall ∀ exists ∃ sum ∑ prod ∏ int ∫ langle ⟨ rangle ⟩`)
+  circ ° degree ° dagger † ldots … dots … cdots ⋯ forall ∀ exists ∃ sum ∑ prod ∏ int ∫ langle ⟨ rangle ⟩ odot ⊙
+  flat ♭ natural ♮ sharp ♯`)
 
 const DOUBLE_STRUCK = pairs('C ℂ H ℍ N ℕ P ℙ Q ℚ R ℝ Z ℤ')
 

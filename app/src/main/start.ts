@@ -104,8 +104,7 @@ export async function start(desktop: Desktop): Promise<Shell> {
   desktop.on('openFile', openFile)
   desktop.on('openUrl', followLink)
   desktop.on('secondInstance', ({ args, cwd }) => {
-    const welcome = desktop.windows().find(each => !each.isPlain && !windows.docIdForPage(each))
-    const window = windows.focusedWindow() ?? welcome
+    const window = windows.focusedWindow() ?? desktop.windows().find(each => windows.isEmpty(each))
     if (window) window.bringForward()
     else windows.createWindow() // the manual alone is nothing to work in
     // One thing at a time, as the system hands over links and files.

@@ -71,6 +71,11 @@ export class Windows {
     return this.#entryFor(window)?.documentId ?? this.docIdForWindow(window)
   }
 
+  /** Whether it is a library window without a library. */
+  isEmpty(window: DesktopWindow): boolean {
+    return !window.isPlain && !this.docIdForPage(window)
+  }
+
   /** The entry whose own window this is. */
   itemIdForWindow(window: DesktopWindow | undefined): string | undefined {
     return this.#entryFor(window)?.itemId
@@ -207,7 +212,7 @@ export class Windows {
   /** The window that has the focus, if it is a library window without a library. */
   #reusableWelcomeWindow(): DesktopWindow | undefined {
     const focused = this.#shell.desktop.focused()
-    return focused && !focused.isPlain && !this.docIdForPage(focused) ? focused : undefined
+    return focused && this.isEmpty(focused) ? focused : undefined
   }
 
   /** Reads the file into the window; a library that it showed before is closed without a question. */

@@ -159,8 +159,8 @@ export function tellsEncoding(bytes: Buffer, encoding: string): boolean {
 /** UTF-16 is always marked: nothing else in the file would tell it. */
 export function encodeBib(text: string, encoding: string, withBom: boolean): EncodedBib {
   const { id } = optionOf(encoding)
-  const fitted = fittedTo(text, id)
-  const lost = new Set(missingIn(id, fitted))
+  const { fitted, missing } = fittedTo(text, id)
+  const lost = new Set(missing)
   const kept = lost.size ? fitted.replace(NOT_ASCII, char => (lost.has(char) ? '?' : char)) : fitted
   const bytes = iconv.encode(kept, id)
   const mark = withBom || id.startsWith('utf16') ? BYTE_ORDER_MARKS[id] : undefined
@@ -168,14 +168,15 @@ export function encodeBib(text: string, encoding: string, withBom: boolean): Enc
 }
 
 /** Each character that the encoding cannot represent once, in the order of the text. */
-export function lostChars(text: string, encoding: string): string[] {
-  const { id } = optionOf(encoding)
-  return missingIn(id, fittedTo(text, id))
-}
+export const lostChars = (text: string, encoding: string): string[] => fittedTo(text, optionOf(encoding).id).missing
 
-/** The text with TeX in the place of what is typed only where the encoding has it. */
-const fittedTo = (text: string, id: string): string =>
-  missingIn(id, text).some(char => TEX_OF_DOTLESS.has(char)) ? withDotlessAsTex(text) : text
+/** The text with TeX in the place of what is typed only where the encoding has it, and what that lacks all the same. */
+function fittedTo(text: string, id: string): { fitted: string; missing: string[] } {
+  const missing = missingIn(id, text)
+  if (!missing.some(char => TEX_OF_DOTLESS.has(char))) return { fitted: text, missing }
+  const fitted = withDotlessAsTex(text)
+  return { fitted, missing: missingIn(id, fitted) }
+}
 
 function missingIn(id: string, text: string): string[] {
   if (isUnicode(id)) return []

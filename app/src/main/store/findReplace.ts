@@ -14,7 +14,7 @@ import { membersOf } from './listing.ts'
 import { decodeReadable, isCompressedField, storedLike } from './noteFields.ts'
 import { placesOfShown, readShown, replaceAt, replaceShown } from './replaceShown.ts'
 import type { Change } from './replaceShown.ts'
-import { holdsAll, keysIn, sparingCitations } from './sparedCitations.ts'
+import { holdsAll, keysOf, sparingCitations } from './sparedCitations.ts'
 import type { DocumentState } from './state.ts'
 import { snapshot } from './undo.ts'
 
@@ -155,8 +155,8 @@ function keepingCitations(
   const harmless = changes.filter((_, i) => isHarmless(places[i]!))
   if (isSought || !harmless.length) return harmless
   // What was put in elsewhere may swallow a citation, as a "[[" without its end does.
-  const after = keysIn(field, replaceIn(search, field, text, harmless))
-  return holdsAll(after, keysIn(field, text).filter(leads)) ? harmless : []
+  const after = citationsIn(field, replaceIn(search, field, text, harmless))
+  return holdsAll(keysOf(after), keysOf(citations).filter(leads)) ? harmless : []
 }
 
 const replaceIn = (search: Search, field: string, text: string, changes: Change[]): string =>

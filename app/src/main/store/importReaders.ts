@@ -4,7 +4,7 @@
 import { plainDoi } from '#core/model/doi.ts'
 import { BOOKTITLE_DUP_TYPES } from '#core/model/item.ts'
 import { splitList } from '#core/model/lists.ts'
-import { MONTH_KEYS } from '#core/model/values.ts'
+import { ENGLISH_MONTHS, MONTH_KEYS } from '#core/model/values.ts'
 import { ATTRIBUTE, child, listed, readXml, xmlText } from '#core/shared/xml.ts'
 import { joinNames } from './foreignNames.ts'
 
@@ -113,13 +113,11 @@ const RIS_TYPES: Record<string, string> = {
 /** What is found by its day alone. */
 const DATED = new Set(['NEWS', 'MGZN', 'PCOMM'])
 
-const monthName = (month: number): string => new Date(2000, month - 1).toLocaleString('en-US', { month: 'long' })
-
 /** `1912/04/16/` and `1912 Apr 16` → `April 16`; what isn't a month stays as it is: `1912///Spring` → `Spring` */
 function monthAndDayOf(date: string): string {
   const [, given = '', day] = /^\d{4}[\s/-](\d\d?|[a-z]{3,})\.?(?:[\s/-](\d\d?)?)?(?:[/T].*)?$/i.exec(date) ?? []
-  const month = Number(given) || MONTH_KEYS.indexOf(given.slice(0, 3).toLowerCase()) + 1
-  if (month >= 1 && month <= 12) return [monthName(month), Number(day)].filter(Boolean).join(' ')
+  const month = ENGLISH_MONTHS[(Number(given) || MONTH_KEYS.indexOf(given.slice(0, 3).toLowerCase()) + 1) - 1]
+  if (month) return [month, Number(day)].filter(Boolean).join(' ')
   const withoutYear = date.replace(/[\s,/]*\b\d{4}\b[\s,/]*/, '')
   return /\p{L}/u.test(withoutYear) ? withoutYear : ''
 }

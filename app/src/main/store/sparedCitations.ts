@@ -11,7 +11,9 @@ interface Place {
   to: number
 }
 
-export const keysIn = (field: string, text: string): string[] => citationsIn(field, text).flatMap(keysOf)
+const keysIn = (field: string, text: string): string[] => keysOf(citationsIn(field, text))
+
+export const keysOf = (citations: Citation[]): string[] => citations.flatMap(({ keys }) => keys.map(({ key }) => key))
 
 /** Whether all the keys are among the others, in their order. */
 export const holdsAll = (others: string[], keys: string[]): boolean =>
@@ -44,16 +46,14 @@ export function sparingCitations(
     }
 
     const now = citationsIn(field, changed(spanOf(touched)))
-    const before = touched.flatMap(keysOf)
-    const after = now.flatMap(keysOf)
+    const before = keysOf(touched)
+    const after = keysOf(now)
     if (isSought && isWithin(spanOf(touched), change))
       return !before.some(leads) || after.every(key => leads(key) || before.includes(key))
     const commandOf = ({ command }: Citation) => (isSought ? '' : command)
     return holdsAll(now.map(commandOf), touched.map(commandOf)) && holdsAll(after, before.filter(leads))
   }
 }
-
-const keysOf = ({ keys }: Citation): string[] => keys.map(({ key }) => key)
 
 const spanOf = (places: Place[]): Place => ({ from: places[0]!.from, to: places.at(-1)!.to })
 

@@ -2,7 +2,7 @@
 
 import type { BrokenLink, DuplicateGroup, FindReplaceResult } from '#core/shared/contract.ts'
 import { messageOf } from '#core/shared/messageOf.ts'
-import { visibleRows } from './listing.ts'
+import { shownIds } from './listing.ts'
 import type { ActionTools } from './store.ts'
 
 export interface FindReplaceOptions {
@@ -39,7 +39,7 @@ export function findActions({ bridge, get, set, onDocument }: ActionTools): Find
         const result = await bridge.findReplace({
           documentId,
           ...(selectedGroupId === undefined ? {} : { groupId: selectedGroupId }),
-          ...(searched.trim() ? { itemIds: visibleRows(get()).map(row => row.id) } : {}),
+          ...(searched.trim() ? { itemIds: shownIds(get()) } : {}),
           ...options,
         })
         if (result.applied && result.total > 0) await get().refresh(result)
