@@ -12,6 +12,8 @@ interface Command {
   always?: true
   /** Opens the dialog that is called like the command. */
   dialog?: true
+  /** Gives the keyboard to something else: what is typed at once is meant for that. A dialog does so by itself. */
+  leads?: true
   /**
    * Given in an entry's own window, it is about that entry: `here` this window carries it out, `selected` the library
    * does, with the entry selected. Without it the command is for the library as it stands.
@@ -31,7 +33,7 @@ const DIALOG_COMMANDS = define({
 })
 
 const OTHER_COMMANDS = define({
-  newPublication: { label: 'menu.publication.new', shortcut: 'Mod+N' },
+  newPublication: { label: 'menu.publication.new', shortcut: 'Mod+N', leads: true },
   save: { label: 'menu.file.save', shortcut: 'Mod+S' },
   importFile: { label: 'menu.file.importFile', shortcut: 'Mod+Shift+I' },
   exportSelected: { label: 'menu.file.exportSelected', forEntry: 'here' },
@@ -40,7 +42,7 @@ const OTHER_COMMANDS = define({
 
   selectIncomplete: { label: 'menu.edit.selectIncomplete' },
   pastePublication: { label: 'menu.edit.pastePublication', shortcut: 'Mod+Shift+V' },
-  find: { label: 'menu.edit.find', shortcut: 'Mod+F' },
+  find: { label: 'menu.edit.find', shortcut: 'Mod+F', leads: true },
   copyCiteKey: { label: 'menu.edit.copyCiteKey', shortcut: 'Mod+Alt+K', forEntry: 'here' },
   copyCitation: { label: 'menu.edit.copyCitation', forEntry: 'here' },
   copyRtf: { label: 'menu.edit.copyRtf', shortcut: 'Mod+Alt+R', forEntry: 'here' },
@@ -50,8 +52,8 @@ const OTHER_COMMANDS = define({
   copyMinimalBibtex: { label: 'menu.edit.copyAs.minimalBibtex', forEntry: 'here' },
   copyBibitem: { label: 'menu.edit.copyAs.bibitem', forEntry: 'here' },
 
-  newWithCrossref: { label: 'menu.publication.newCrossref', forEntry: 'selected' },
-  editEntry: { label: 'menu.publication.edit', shortcut: 'Mod+E', forEntry: 'here' },
+  newWithCrossref: { label: 'menu.publication.newCrossref', forEntry: 'selected', leads: true },
+  editEntry: { label: 'menu.publication.edit', shortcut: 'Mod+E', forEntry: 'here', leads: true },
   duplicate: { label: 'menu.publication.duplicate', shortcut: 'Mod+Shift+D', forEntry: 'selected' },
   delete: { label: 'menu.publication.delete', forEntry: 'here' },
   generateCiteKey: { label: 'menu.publication.generateCiteKey', shortcut: 'Mod+K', forEntry: 'here' },
@@ -62,14 +64,14 @@ const OTHER_COMMANDS = define({
   findOpenAccessPdf: { label: 'menu.publication.findOpenAccessPdf', forEntry: 'selected' },
   ocrScannedPdfs: { label: 'menu.publication.ocrScannedPdfs', forEntry: 'selected' },
 
-  assistant: { label: 'menu.tools.assistant', shortcut: 'Mod+J' },
+  assistant: { label: 'menu.tools.assistant', shortcut: 'Mod+J', leads: true },
   texPreview: { label: 'menu.tools.texPreview' },
   scanJournalCovers: { label: 'menu.tools.journalCovers' },
 
   toggleSidePanel: { label: 'menu.view.toggleSide', shortcut: 'Mod+Alt+S', always: true },
   toggleBottomPanel: { label: 'menu.view.toggleBottom', shortcut: 'Mod+Shift+B', always: true },
   sidePaneDetails: { label: 'panel.details', shortcut: 'Mod+Alt+1', always: true },
-  sidePaneAssistant: { label: 'panel.claude', shortcut: 'Mod+Alt+2', always: true },
+  sidePaneAssistant: { label: 'panel.claude', shortcut: 'Mod+Alt+2', always: true, leads: true },
   bottomPaneAnnotation: { label: 'panel.annotation', shortcut: 'Mod+Alt+3', always: true },
   bottomPaneTabbed: { label: 'panel.tabbed', shortcut: 'Mod+Alt+4', always: true },
   bottomPaneTexPreview: { label: 'panel.texPreview', shortcut: 'Mod+Alt+5', always: true },

@@ -21,13 +21,13 @@ export interface Drawn {
   }): Promise<string | null>
   /** The keyboard is about to go to another window, or to come from there: until then keys wait. */
   awaitKeys(): void
-  /** Takes those that wait here as soon as the keyboard has gone. An unseen window keeps it. */
+  /** Takes those that wait here as soon as the keyboard has gone; none when it stays. An unseen window always has it. */
   keysLeft(unseen: boolean): Promise<KeyPress[]>
   /** Presses the keys as if they had been typed here first, once the page is ready for them. */
   press(keys: KeyPress[]): void
 }
 
-export type KeyPress = Pick<KeyboardEvent, 'key' | 'code' | 'shiftKey'>
+export type KeyPress = Pick<KeyboardEvent, 'key' | 'code' | 'shiftKey' | 'ctrlKey' | 'metaKey'>
 
 export interface DrawnOptions {
   platform: string
@@ -54,6 +54,8 @@ export type DrawnMenuItem =
       enabled?: boolean
       /** Off while the page shows a dialog of its own. */
       offInDialogs?: boolean
+      /** Text typed after it waits until it is done. */
+      leads?: boolean
       mark?: 'check' | 'radio'
       on?: boolean
       /** Of the dot before the label. */
@@ -69,6 +71,8 @@ export interface Questions {
   /** A link to somewhere else was clicked. */
   link: [string, void]
   menu: [{ id: number }, void]
+  /** Presses the Tab key as the user does. */
+  tab: [{ shiftKey: boolean }, void]
   /** Subfolders and files, hidden ones left out. */
   listFolder: [{ folder: string }, FolderListing]
   /** Makes a folder and answers its path. */

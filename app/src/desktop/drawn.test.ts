@@ -165,6 +165,25 @@ test('a held key waits once, and only commands wait for a window that the user h
   expect(await page.locator('#field').inputValue()).toBe('a')
 })
 
+test('what is typed for a window that the system refuses the keyboard stays where one types', async () => {
+  await call('awaitKeys()')
+  await page.locator('#field').focus()
+  for (const key of ['a', 'b', 'Backspace', 'c']) await page.keyboard.press(key)
+  expect(await page.locator('#field').inputValue()).toBe('')
+  expect(await call('keysLeft(false)')).toEqual([])
+  await expect.poll(() => page.locator('#field').inputValue()).toBe('ac')
+})
+
+test('of the keys with Control the browser keeps those that edit or select text', async () => {
+  await page.evaluate(`{
+    globalThis.kept = []
+    addEventListener('keydown', event => event.defaultPrevented || kept.push(event.key))
+  }`)
+  await page.locator('#field').focus()
+  for (const key of ['c', 'Shift+C', 'Shift+Z', 'Shift+ArrowLeft', 'u']) await page.keyboard.press(`Control+${key}`)
+  expect(await page.evaluate('kept.filter(key => !/Control|Shift/.test(key))')).toEqual(['c', 'Z', 'ArrowLeft'])
+})
+
 test('a box answers Enter with its default button and Escape with its cancel button, and holds the keyboard', async () => {
   await page.locator('#field').focus()
   const box = {

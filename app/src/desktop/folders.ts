@@ -52,7 +52,9 @@ export async function isThere(path: string): Promise<boolean> {
 type Answers = { [K in keyof Questions]: (question: Questions[K][0]) => Promise<Questions[K][1]> }
 
 /** Answers the file dialogs of one run of the program; each starts in the folder that the last one showed. */
-export function folderAnswers(recentFiles: () => string[]): Omit<Answers, 'menu' | 'focus' | 'resize' | 'link'> {
+export function folderAnswers(
+  recentFiles: () => string[],
+): Omit<Answers, 'menu' | 'tab' | 'focus' | 'resize' | 'link'> {
   let last: string | undefined
 
   return {

@@ -315,6 +315,23 @@ it('leaves no browser when it is killed, and starts again at once', async () => 
   await expect.poll(() => lives(pid), { timeout: 5000 }).toBe(false) // the system clears up after the dead
 })
 
+it('waits some seconds at most for a window that doesn’t come, with its keys and with other windows', async () => {
+  const own = await startProgram({ main })
+  const session = await own.page.context().newCDPSession(own.page)
+  const drawn = Promise.withResolvers<string>()
+  session.on('Runtime.executionContextCreated', ({ context }) => {
+    if (context.name === 'desktop') drawn.resolve(context.uniqueId)
+  })
+  await session.send('Runtime.enable')
+  const expression = 'globalThis.kept = open; open = () => (open = kept)' // the next one only
+  await session.send('Runtime.evaluate', { expression, uniqueContextId: await drawn.promise })
+  await call('open', 'Never', own.page)
+  await own.page.locator('#text').press('a')
+  await own.nextPage(() => call('open', 'Later', own.page))
+  expect(await own.page.inputValue('#text')).toBe('awords')
+  await own.stop()
+})
+
 it('names a profile folder that cannot be written', async () => {
   const profile = join(main, 'profile')
   const { ended, output } = launchProgram({ main, profile })

@@ -153,7 +153,8 @@ export function createDesktop(options: DesktopOptions): Desktop {
     if (known && known !== stage.byFocus[0]) known.bringForward()
     const height = kind === 'message' ? 260 : 560
     const window = known ?? stage.open({ width: 560, height, title: options.name, page: 'empty' })
-    const answer = await window.ask(kind, wish as Parameters<Drawn[K]>[0])
+    const texts = kind === 'message' ? undefined : await options.texts?.()
+    const answer = await window.ask(kind, { ...wish, texts } as Parameters<Drawn[K]>[0])
     if (!known) await window.tryClose()
     return answer
   }
@@ -219,8 +220,8 @@ export function createDesktop(options: DesktopOptions): Desktop {
     handle: (operation, answer) => void operations.set(operation, answer),
 
     message: async box => (await ask('message', box)) ?? box.cancel,
-    openDialog: async wish => (await ask('openDialog', { ...wish, texts: await options.texts?.() })) ?? [],
-    saveDialog: async wish => (await ask('saveDialog', { ...wish, texts: await options.texts?.() })) ?? undefined,
+    openDialog: async wish => (await ask('openDialog', wish)) ?? [],
+    saveDialog: async wish => (await ask('saveDialog', wish)) ?? undefined,
     setMenu(bar) {
       items = bar
       menu = drawnMenu(bar, menuActions)

@@ -18,7 +18,7 @@ interface Standard {
   shortcut?: string
   /** The key stays with the page, and what the page doesn't take the browser does by itself. */
   text?: boolean
-  act: (window: LayerWindow | undefined) => void
+  act: (window: LayerWindow | undefined) => unknown
 }
 
 const mac = process.platform === 'darwin'

@@ -21,6 +21,9 @@ export interface StageOptions {
   lost(why: string): never
 }
 
+/** How long others wait for a window that doesn't open. */
+const OPENING_MS = 5000
+
 interface BrowserEvents {
   'Fetch.requestPaused': PausedRequest
   'Target.attachedToTarget': { sessionId: string; targetInfo: { targetId: string; url: string; openerId?: string } }
@@ -82,7 +85,8 @@ export class Stage {
 
   async #show(window: LayerWindow) {
     while (!window.target && this.windows.includes(window)) {
-      const opener = this.windows.find(each => each.target && !each.closing)
+      // The one in which the user was last answers; another may hang.
+      const opener = [...this.byFocus, ...this.windows].find(each => each.target && !each.closing)
       if (!this.#spare && !opener) {
         await this.close()
         await this.#start()
@@ -90,9 +94,14 @@ export class Stage {
       const target = this.#spare
       this.#spare = undefined
       // When the browser or the opener goes meanwhile, the next takes over.
-      await (target ? window.moveInto(target) : opener!.openAnother(window)).catch(error => {
+      const opening = (target ? window.moveInto(target) : opener!.openAnother(window)).catch(error => {
         if (this.#browser && !(error instanceof PageGone)) throw error
       })
+      if (!target && (await Promise.race([opening, sleep(OPENING_MS, true, { ref: false })]))) {
+        const again = () => this.#place(window) // unless it has come after all
+        return void opening.then(again, again)
+      }
+      await opening
     }
   }
 

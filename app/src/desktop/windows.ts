@@ -104,6 +104,8 @@ export class LayerWindow implements DesktopWindow, Asker {
       if (question === 'focus') return this.#pretends || this.gotFocus()
       if (question === 'resize') return this.#keepLeastSize()
       if (question === 'link') return this.followLink(request as string)
+      if (question === 'tab')
+        return this.press({ key: 'Tab', windowsVirtualKeyCode: 9, modifiers: (request as KeyPress).shiftKey ? 8 : 0 })
       // Whoever gives a command looks at this window, even if the browser hasn't said so.
       if (question === 'menu' && layer.front() !== this) this.gotFocus()
       return layer.question(question, request)
@@ -354,7 +356,8 @@ export class LayerWindow implements DesktopWindow, Asker {
   async #takeKeyboard(from: LayerWindow | undefined) {
     const isNew = !this.target
     if (from) await from.#keys('awaitKeys()', 500)
-    await Promise.race([this.#drawn.opened, this.#gone.promise])
+    await Promise.race([this.#drawn.opened, this.#gone.promise, sleep(3000, undefined, { ref: false })])
+    if (!this.#drawn.isOpen) return from && from.#keys('press([])', 500)
     if (!isNew) await this.#keys('awaitKeys()', 500)
     // A new one too: some systems leave it behind the window that was brought forward last.
     if (this.#layer.front() === this) await this.#show().catch(() => {})
@@ -455,8 +458,8 @@ export class LayerWindow implements DesktopWindow, Asker {
   }
 
   /** Presses keys in the page as the user would; `commands` edit the focused text. */
-  press(key: object) {
-    this.target?.session.send('Input.dispatchKeyEvent', { type: 'rawKeyDown', ...key }).catch(() => {})
+  async press(key: object) {
+    await this.target?.session.send('Input.dispatchKeyEvent', { type: 'rawKeyDown', ...key }).catch(() => {})
   }
 
   async #bounds() {

@@ -50,12 +50,13 @@ export function menuBar(shell: Shell): MenuItem[] {
     windows.notify(await pageFor(here), name, payload)
   /** An item that a page carries out on its own state. */
   const command = (name: MenuCommand, other: { label?: TextKey; shortcut?: string } = {}): MenuItem => {
-    const { label, shortcut, always, forEntry } = { ...COMMANDS[name], ...other }
+    const { label, shortcut, always, forEntry, leads, dialog } = { ...COMMANDS[name], ...other }
     return {
       label: t(label),
       ...(shortcut && { shortcut }),
       enabled: open || always === true,
       ...(!always && { offInDialogs: true }),
+      ...((leads || dialog) && { leads: true }),
       click: () => {
         const itemId = windows.itemIdForWindow(desktop.focused())
         return itemId !== undefined && forEntry === 'selected'
@@ -91,17 +92,18 @@ export function menuBar(shell: Shell): MenuItem[] {
     shortcut: 'Mod+,',
     enabled: open,
     offInDialogs: true,
+    leads: true,
     click: () => send('showPreferences', undefined),
   }
 
   const file: MenuItem[] = [
     command('newPublication', { label: 'menu.file.newPublication' }),
     SEPARATOR,
-    action(t('menu.file.open'), () => showOpenDialog(shell), 'Mod+O', true),
+    { ...action(t('menu.file.open'), () => showOpenDialog(shell), 'Mod+O', true), leads: true },
     ...roles('recent'),
     SEPARATOR,
     action(t('menu.file.save'), () => saveFocused(shell), 'Mod+S'),
-    action(t('menu.file.saveAs'), () => saveDocumentAs(shell), 'Mod+Shift+S'),
+    { ...action(t('menu.file.saveAs'), () => saveDocumentAs(shell), 'Mod+Shift+S'), leads: true },
     action(t('menu.file.clone'), () => cloneBibliography(shell)),
     action(t('menu.file.revert'), () => revertToSaved(shell)),
     { label: t('menu.file.textEncoding'), enabled: open, items: textEncodingMenuItems(shell) },
@@ -243,6 +245,7 @@ export function menuBar(shell: Shell): MenuItem[] {
       label: name,
       mark: 'check',
       on: documentId === focused,
+      leads: true,
       click: () => windows.windowForDoc(documentId)?.bringForward(),
     })),
   ]

@@ -26,8 +26,9 @@ export function drawDesktop(ask: Ask, options: DrawnOptions): Drawn {
 
   const modals = modalStack(root)
   const message: Drawn['message'] = box => showMessage(modals, box)
-  const keys = heldKeys()
-  const menu = menuBar(root, mac, id => keys.after(ask('menu', { id })))
+  const keys = heldKeys(shiftKey => ask('tab', { shiftKey }))
+  // What edits a text comes before the letters that follow.
+  const menu = menuBar(root, mac, ({ id, leads, text }) => keys.after(ask('menu', { id }), leads || text))
   guardKeys(menu, modals, keys, mac)
   guardLinks(ask)
   guardDrops()

@@ -22,7 +22,7 @@ export interface MenuBar {
   takesKey(event: KeyboardEvent): boolean
 }
 
-export function menuBar(root: ShadowRoot, mac: boolean, run: (id: number) => void): MenuBar {
+export function menuBar(root: ShadowRoot, mac: boolean, run: (item: Command) => void): MenuBar {
   const bar = element('div', { class: 'tq-menubar', role: 'menubar' })
   // Open menus from the bar outwards, each with the button it belongs to.
   const open: { owner: HTMLElement; menu: HTMLElement }[] = []
@@ -135,7 +135,7 @@ export function menuBar(root: ShadowRoot, mac: boolean, run: (id: number) => voi
 
   function choose(item: Command) {
     close()
-    run(item.id)
+    run(item)
   }
 
   function give(to: HTMLElement | undefined) {
