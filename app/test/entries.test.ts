@@ -161,6 +161,37 @@ test('Tab leads to where keywords are typed, and a field that the entry has is g
   expect(text).toContain('annote = {Read twice}')
 })
 
+test('who saves while typing a keyword or a new field goes on with it', async () => {
+  const library = await openLibrary(program, '@note{k, title = {T}}')
+  const page = await editEntry(library, 'k')
+  await page.getByLabel('Add a keyword…').click()
+  await page.keyboard.type('machine')
+  await saved(library, 'keywords = {machine}')
+  await page.keyboard.type(' learning')
+  await page.getByRole('button', { name: 'Add a field' }).click()
+  await page.keyboard.type('Publisher')
+  await page.keyboard.press('Tab')
+  await page.keyboard.type('Springer')
+  await saved(library, 'publisher = {Springer}')
+  await page.keyboard.type(' Verlag')
+  expect(await saved(library, 'publisher = {Springer Verlag}')).toContain('keywords = {machine learning}')
+})
+
+test('what is typed into a box that Tab leads to replaces its text, also one that has just come', async () => {
+  const library = await openLibrary(program, '@incollection{k, author = {Hall}}')
+  const page = await editEntry(library, 'k')
+  const book = page.getByLabel('Booktitle', { exact: true })
+  await page.getByLabel('Title', { exact: true }).fill('Encoding')
+  await page.keyboard.press('Tab')
+  await expect.poll(() => book.inputValue()).toBe('Encoding')
+  await page.keyboard.type('Culture')
+  await saved(library, 'booktitle = {Culture}')
+  await page.keyboard.type(', Media')
+  for (const key of ['Shift+Tab', 'Tab', 'End']) await page.keyboard.press(key)
+  await page.keyboard.type(', Language')
+  await saved(library, 'booktitle = {Culture, Media, Language}')
+})
+
 test('keywords typed in one go are all kept, in their place', async () => {
   const library = await openLibrary(program, '@note{k, title = {T}}')
   const page = await editEntry(library, 'k')
@@ -334,6 +365,15 @@ test('a file dropped on the details is attached, and the open tab stays', async 
   // Where nothing takes it, a file leaves the program as it is.
   for (const type of ['dragEnter', 'dragOver', 'drop'] as const)
     await session.send('Input.dispatchDragEvent', { type, x: 5, y: 45, data })
+
+  // The program that the file comes from never says that the drag is over.
+  const hint = page.getByText('Drop .bib or files to import')
+  const list = (await page.locator('.tq-table').boundingBox())!
+  for (const type of ['dragEnter', 'dragOver'] as const)
+    await session.send('Input.dispatchDragEvent', { type, x: list.x + 50, y: list.y + 100, data })
+  await hint.waitFor()
+  await page.mouse.move(list.x + 60, list.y + 100)
+  await hint.waitFor({ state: 'detached' })
   await editEntry(library, 'k')
 })
 

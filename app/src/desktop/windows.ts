@@ -389,8 +389,11 @@ export class LayerWindow implements DesktopWindow, Asker {
         let at = document.activeElement
         while (at?.shadowRoot?.activeElement) at = at.shadowRoot.activeElement
         if (!at?.matches('input, textarea, select, [contenteditable]')) return false
+        const { dataset } = document.documentElement
+        dataset.asked = '' // a box sends its text, but isn't left
         at.blur()
         at.focus()
+        delete dataset.asked
         return true
       })()`)
       if (!edits) return

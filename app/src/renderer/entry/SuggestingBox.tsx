@@ -1,7 +1,7 @@
 // A box that grows with its text and offers what other entries have in the same field. The browser's own list of
 // suggestions only knows boxes of one line.
 
-import { useId, useState, type KeyboardEvent } from 'react'
+import { useId, useLayoutEffect, useRef, useState, type KeyboardEvent } from 'react'
 
 const MOST_SHOWN = 8
 
@@ -35,8 +35,20 @@ export function SuggestingBox({
   const [at, setAt] = useState<number>()
   const offered = at === undefined || !values ? [] : matching(values, value)
 
-  const choose = (text: string) => {
+  // Who comes by the Tab key replaces the text, as in a box of one line; also one that is filled in just then.
+  const box = useRef<HTMLTextAreaElement>(null)
+  const known = useRef(value)
+  useLayoutEffect(() => {
+    if (!known.current && value && document.activeElement === box.current) box.current!.select()
+    known.current = value
+  }, [value])
+
+  const type = (text: string) => {
+    known.current = text
     onType(text)
+  }
+  const choose = (text: string) => {
+    type(text)
     setAt(undefined)
   }
 
@@ -53,6 +65,7 @@ export function SuggestingBox({
   return (
     <div className="tq-suggesting">
       <textarea
+        ref={box}
         className="tq-input"
         rows={1}
         role="combobox"
@@ -64,9 +77,13 @@ export function SuggestingBox({
         // Without it each key would write the text into the page anew, and Ctrl+Z take back one letter at a time.
         defaultValue=""
         value={value}
-        onFocus={() => values ?? void load().then(setValues)}
+        onFocus={({ target, relatedTarget }) => {
+          // A click puts the caret, and who comes back to the window goes on with the text.
+          if (relatedTarget && !target.matches(':active')) target.select()
+          if (!values) void load().then(setValues)
+        }}
         onChange={event => {
-          onType(event.target.value)
+          type(event.target.value)
           setAt(-1)
         }}
         onBlur={() => {

@@ -2,7 +2,7 @@
 
 import { useLayoutEffect, useRef, type KeyboardEvent, type MouseEvent } from 'react'
 import { splitList } from '#core/model/lists.ts'
-import { useDraft } from '../parts/draft.ts'
+import { isAsked, useDraft } from '../parts/draft.ts'
 import { Icon } from '../parts/icons.tsx'
 import { oneClick } from '../parts/oneClick.ts'
 import { useT } from '../state/store.ts'
@@ -82,7 +82,8 @@ export function TokenInput({
 
   const textOf = (tokens: Tokens) => listOf(tokens).join(', ')
   // Who only passes by leaves the text as the file has it, whatever parts its keywords.
-  const report = (next: Tokens) => commit(next, textOf(next) === textOf(chipsOf(stored)) ? stored : textOf(next))
+  const report = (next: Tokens, shown = next) =>
+    commit(shown, textOf(next) === textOf(chipsOf(stored)) ? stored : textOf(next))
 
   const onKeyDown = (event: KeyboardEvent<HTMLInputElement>) => {
     if (event.nativeEvent.isComposing) return
@@ -131,7 +132,7 @@ export function TokenInput({
         value={state.draft}
         onChange={event => type({ ...state, draft: event.target.value })}
         onKeyDown={onKeyDown}
-        onBlur={() => report(settled(state))}
+        onBlur={() => report(settled(state), isAsked() ? state : undefined)}
       />
       {chips('after')}
     </div>

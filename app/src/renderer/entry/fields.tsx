@@ -1,11 +1,11 @@
 // The controls of the entry form, one for each kind of field. They show what the main process answered and send a change
 // as one edit, so each is one undo step; a control that the user has not touched follows the stored value.
 
-import { useId, useRef, useState, type FocusEvent, type KeyboardEvent, type ReactNode } from 'react'
+import { useId, useLayoutEffect, useRef, useState, type FocusEvent, type KeyboardEvent, type ReactNode } from 'react'
 import { fieldKindOf } from '#core/model/fieldKind.ts'
 import { isFieldName, typedFieldName } from '#core/model/fieldName.ts'
 import type { FieldKind, FieldView } from '#core/shared/contract.ts'
-import { leaveOnEnter, useCommitWhileTyping, useDraft } from '../parts/draft.ts'
+import { isAsked, leaveOnEnter, useCommitWhileTyping, useDraft } from '../parts/draft.ts'
 import { IconButton } from '../parts/IconButton.tsx'
 import { Icon } from '../parts/icons.tsx'
 import { oneClick } from '../parts/oneClick.ts'
@@ -225,9 +225,13 @@ export function NewFieldRow({
   const latest = useRef('')
   // Removing the focused input blurs it once more.
   const finished = useRef(false)
+  /** Whether the field was sent at a command while one goes on typing. */
+  const [sent, setSent] = useState(false)
+  const row = useRef<HTMLDivElement>(null)
   const kind = fieldEditorKind(name)
   const field = typedFieldName(name)
-  const there = fields.find(each => each.name.toLowerCase() === field.toLowerCase())
+  const isHalfKeyword = sent && kind === 'keywords' // which can be typed to its end here only
+  const there = isHalfKeyword ? undefined : fields.find(each => each.name.toLowerCase() === field.toLowerCase())
   const refused = field !== '' && !there && !isFieldName(field)
 
   const finish = (send: boolean) => {
@@ -235,11 +239,21 @@ export function NewFieldRow({
     // Without a value there is nothing to add; sent, it would remove a field of this name.
     const adds = send && field !== '' && !there && latest.current !== ''
     if (adds) void edit({ kind: 'setField', itemId, field, value: latest.current })
+    if (isAsked()) return setSent(adds)
     // The answer says what is wrong with the name, and the row stays for another one.
     if (adds && refused) return
     finished.current = true
     onDone()
   }
+  useLayoutEffect(() => {
+    // The box in which one types has gone: one goes on in that of the field that has come of it.
+    if (!there || !sent || document.activeElement !== document.body) return
+    const box = row.current!.parentElement!.querySelector<HTMLInputElement>(`[aria-label="${CSS.escape(there.name)}"]`)
+    box?.focus()
+    box?.select()
+    document.execCommand('insertText', false, latest.current)
+    finish(false)
+  }, [there, sent])
   const onKeyDown = (event: KeyboardEvent) => {
     if (event.nativeEvent.isComposing) return
     const { target } = event
@@ -263,7 +277,7 @@ export function NewFieldRow({
   }
 
   return (
-    <div className="tq-field tq-field--new" onBlur={onBlur} onKeyDown={onKeyDown}>
+    <div className="tq-field tq-field--new" ref={row} onBlur={onBlur} onKeyDown={onKeyDown}>
       <input
         className={`tq-input${refused ? ' tq-input--warn' : ''}`}
         autoFocus

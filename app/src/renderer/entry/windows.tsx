@@ -114,13 +114,14 @@ export function AnnotationWindow(target: Target) {
   const draft = useRef<string>(undefined)
   const saved = useRef<string>(undefined)
   const timer = useRef<ReturnType<typeof setTimeout>>(undefined)
+  const saving = useRef(0)
   /** When the first letter was typed that hasn't been sent. */
   const unsentSince = useRef<number>(undefined)
 
   const notes = detail?.notesRaw
   useEffect(() => {
     // While a save is under way, the answer to an earlier one may still come in.
-    if (notes === undefined || status === 'saving' || draft.current !== saved.current) return
+    if (notes === undefined || saving.current || draft.current !== saved.current) return
     draft.current = saved.current = notes
     setShown(notes)
   }, [notes, status])
@@ -133,7 +134,9 @@ export function AnnotationWindow(target: Target) {
     if (text === undefined || text === before) return
     saved.current = text
     setStatus('saving')
+    saving.current++
     await store.getState().edit({ kind: 'setField', itemId, field: 'Annote', value: text })
+    saving.current--
     if (!store.getState().error) {
       if (draft.current === text) setStatus('saved') // what was typed meanwhile is not
       return

@@ -14,6 +14,7 @@ import {
 } from 'react'
 import type { GroupCommand, GroupNode } from '#core/shared/contract.ts'
 import { ContextMenu, type ContextMenuItem, type MenuPoint } from '../parts/ContextMenu.tsx'
+import { isAsked } from '../parts/draft.ts'
 import { IconButton } from '../parts/IconButton.tsx'
 import { Icon, type IconName } from '../parts/icons.tsx'
 import { oneClick } from '../parts/oneClick.ts'
@@ -156,7 +157,7 @@ export function GroupsSidebar() {
   }, [renaming, current, virtual])
 
   function commitRename({ id, kind, name: shownName, storedName: oldName = shownName }: GroupNode, text: string) {
-    setRenaming(undefined)
+    if (!isAsked()) setRenaming(undefined)
     const name = text.trim()
     if (!name || name === oldName || !store.getState().groups.some(group => group.id === id)) return
     if (kind === 'author') void store.getState().renameAuthor(oldName, name)
@@ -481,7 +482,7 @@ function RenameBox({ name, onCommit }: { name: string; onCommit: (text: string) 
   // Removing the focused box blurs it once more.
   const finish = (text: string) => {
     if (finished.current) return
-    finished.current = true
+    finished.current = !isAsked()
     onCommit(text)
   }
   return (
@@ -490,7 +491,7 @@ function RenameBox({ name, onCommit }: { name: string; onCommit: (text: string) 
       aria-label={t('sidebar.rename')}
       defaultValue={name}
       autoFocus
-      onFocus={event => event.target.select()}
+      onFocus={event => isAsked() || event.target.select()}
       onClick={event => event.stopPropagation()}
       onBlur={event => finish(event.target.value)}
       onKeyDown={event => {

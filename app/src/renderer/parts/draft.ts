@@ -59,6 +59,9 @@ export function useCommitWhileTyping(
   }, [typed])
 }
 
+/** Whether a box loses the focus for a moment only: a command asks for what is being typed. It sends that and isn't left. */
+export const isAsked = (): boolean => document.documentElement.dataset.asked !== undefined
+
 /**
  * Ends the editing, which commits it; not at the Enter that picks a Japanese or Chinese word. In a box that holds several
  * lines, Shift+Enter begins one.

@@ -1,4 +1,4 @@
-import { useRef, useState } from 'react'
+import { useEffect, useRef, useState } from 'react'
 
 /** Whether files are held over an area. Each element in it reports the pointer's coming and going, so they are counted. */
 export function useHeldOver() {
@@ -8,6 +8,12 @@ export function useHeldOver() {
     depth.current = 0
     setOver(false)
   }
+  // Some programs never say that the drag has ended. During one the pointer doesn't move, as far as the page is told.
+  useEffect(() => {
+    if (!over) return
+    addEventListener('pointermove', end)
+    return () => removeEventListener('pointermove', end)
+  }, [over])
   return {
     over,
     enter: (files: boolean) => {
