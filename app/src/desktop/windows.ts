@@ -3,7 +3,7 @@ import { setTimeout as sleep } from 'node:timers/promises'
 import type { Browser, Session } from './browser.ts'
 import { Channel, PageGone, SEND, type Context } from './channel.ts'
 import type { DesktopWindow, Size, WindowOptions } from './desktop.ts'
-import type { Drawn, DrawnMenu, KeyPress } from './drawing.ts'
+import type { Drawn, DrawnMenu, KeyPress, Questions } from './drawing.ts'
 import { addressesOf, isSamePage, ORIGIN, type Asker } from './pages.ts'
 import { Signal } from './signal.ts'
 
@@ -104,8 +104,10 @@ export class LayerWindow implements DesktopWindow, Asker {
       if (question === 'focus') return this.#pretends || this.gotFocus()
       if (question === 'resize') return this.#keepLeastSize()
       if (question === 'link') return this.followLink(request as string)
-      if (question === 'tab')
-        return this.press({ key: 'Tab', windowsVirtualKeyCode: 9, modifiers: (request as KeyPress).shiftKey ? 8 : 0 })
+      if (question === 'tab') {
+        const { shiftKey } = request as Questions['tab'][0]
+        return this.press({ key: 'Tab', windowsVirtualKeyCode: 9, modifiers: shiftKey ? 8 : 0 })
+      }
       // Whoever gives a command looks at this window, even if the browser hasn't said so.
       if (question === 'menu' && layer.front() !== this) this.gotFocus()
       return layer.question(question, request)

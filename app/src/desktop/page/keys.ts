@@ -60,10 +60,10 @@ export function heldKeys(pressTab: (shiftKey: boolean) => Promise<unknown>): Hel
   }
 
   /** Commands are carried out in any case. Other keys were typed for what the window showed while it had the keyboard. */
-  function takePlain() {
-    const plain = waiting.filter(isPlain)
-    waiting = waiting.filter(event => !isPlain(event))
-    return plain
+  function takeOthers() {
+    const others = waiting.filter(isNoCommand)
+    waiting = waiting.filter(event => !isNoCommand(event))
+    return others
   }
 
   whenRooted(html => new MutationObserver(goOn).observe(html, { attributeFilter: ['data-busy'] }))
@@ -71,7 +71,7 @@ export function heldKeys(pressTab: (shiftKey: boolean) => Promise<unknown>): Hel
     loading = false
     goOn()
   })
-  window.addEventListener('blur', () => handing || takePlain())
+  window.addEventListener('blur', () => handing || takeOthers())
   return {
     after,
     hold(event, leads) {
@@ -81,8 +81,8 @@ export function heldKeys(pressTab: (shiftKey: boolean) => Promise<unknown>): Hel
       if (leads) leading.add(event)
       return true
     },
-    follows: event => isTyped(event) && (handing || leading.size > 0 || waiting.some(isPlain)),
-    areComing: () => handing || (waiting.some(isPlain) && !busy()),
+    follows: event => isTyped(event) && (handing || leading.size > 0 || waiting.some(isNoCommand)),
+    areComing: () => handing || (waiting.some(isNoCommand) && !busy()),
     forOthers: {
       awaitKeys: () => void (handing = true),
       async keysLeft(unseen) {
@@ -91,7 +91,7 @@ export function heldKeys(pressTab: (shiftKey: boolean) => Promise<unknown>): Hel
             window.addEventListener('blur', done, { once: true })
             setTimeout(done, REFUSED_MS)
           })
-        const keys = unseen || !document.hasFocus() ? takePlain() : []
+        const keys = unseen || !document.hasFocus() ? takeOthers() : []
         handing = false
         goOn()
         return keys.map(({ key, code, shiftKey, ctrlKey, metaKey }) => ({ key, code, shiftKey, ctrlKey, metaKey }))
@@ -110,15 +110,15 @@ export function heldKeys(pressTab: (shiftKey: boolean) => Promise<unknown>): Hel
 const REFUSED_MS = 2000
 const LIKE_TYPED = { bubbles: true, cancelable: true, composed: true }
 
-const isPaste = (event: KeyboardEvent) => pressedChords(event, event.metaKey)[0] === 'Mod+V'
-/** Whether it is no command of the menu: Paste belongs to the text. */
-const isPlain = (event: KeyboardEvent) => isPaste(event) || !(event.ctrlKey || event.metaKey || event.altKey)
-const isCharacter = (event: KeyboardEvent) => event.key.length === 1 && isPlain(event) && !isPaste(event)
+const isPlain = ({ ctrlKey, metaKey, altKey }: KeyboardEvent) => !ctrlKey && !metaKey && !altKey
+const isCharacter = (event: KeyboardEvent) => event.key.length === 1 && isPlain(event)
+/** Whether the key is no command. Paste goes with the text. */
+const isNoCommand = (event: KeyboardEvent) => isPlain(event) || pressedChords(event, event.metaKey)[0] === 'Mod+V'
 /** Whether the user's own key writes, or goes on from what was written. The layer's have no place on the keyboard. */
 const isTyped = (event: KeyboardEvent) =>
   event.isTrusted &&
   event.code !== '' &&
-  isPlain(event) &&
+  isNoCommand(event) &&
   (event.key.length === 1 || /^(Enter|Escape|Tab|Arrow(Up|Down)|Backspace|Delete)$/.test(event.key))
 /** Whether the key moves the focus, or does nothing alone. */
 const isAlone = ({ key }: KeyboardEvent) => /^(Tab|Control|Shift|Alt|Meta|CapsLock)$/.test(key)

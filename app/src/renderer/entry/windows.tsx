@@ -120,7 +120,7 @@ export function AnnotationWindow(target: Target) {
 
   const notes = detail?.notesRaw
   useEffect(() => {
-    // While a save is under way, the answer to an earlier one may still come in.
+    // While a save is under way, the answer to an earlier one may still come in. `status` changes when it has ended.
     if (notes === undefined || saving.current || draft.current !== saved.current) return
     draft.current = saved.current = notes
     setShown(notes)
