@@ -12,10 +12,16 @@ import { fieldKey, type TypeManager } from './types.ts'
 /** Where an entry's file lies says nothing about the work. */
 const LOCAL_FILE_FIELD = 'local-url'
 
-export function itemsEquivalent(a: BibItem, b: BibItem, typeManager: TypeManager): boolean {
+/** `further` names fields that have to be the same too, whatever the entry's type. */
+export function itemsEquivalent(
+  a: BibItem,
+  b: BibItem,
+  typeManager: TypeManager,
+  further: readonly string[] = [],
+): boolean {
   if (a === b) return true
   if (a.type !== b.type) return false
-  for (const field of comparedFields(a, b, typeManager)) {
+  for (const field of comparedFields(a, b, typeManager).union(new Set(further.map(fieldKey)))) {
     const same = typeManager.isPersonField(field)
       ? personFieldsEquivalent(a, b, field)
       : comparedText(a, field) === comparedText(b, field)

@@ -91,14 +91,19 @@ test('the macros that pasted text uses without defining them are those of the li
   expect(store.serializeDocument(id)).toContain('journal = jgr,\n\tnote = mine # 1,\n\tseries = {J. Geophys. Lett.}}')
 })
 
+const attached = (relativePath: string) => `tmrl-file-1 = {${encodeTmrlFile({ relativePath })}}`
 test.each([
   ['comes once with its chapters', '@inbook{c2, crossref = {B}} @book{B, title = {{T}}}', 'c1 c2 b'],
   ['is added when it is pasted by itself', '@book{b, title = {T}}', 'c1 b b-1'],
   ['is added when it is another', '@inbook{c2, crossref = {b}} @book{b, title = {U}}', 'c1 b c2 b-1'],
   ['is added when it says more', '@inbook{c2, crossref = {b}} @book{b, title = {T}, note = {N}}', 'c1 b c2 b-1'],
+  ['comes once with its notes', '@inbook{c2, crossref = {b}} @book{b, title = {T}, annote = {N}}', 'c1 c2 b'],
+  ['is added with other notes', '@inbook{c2, crossref = {b}} @book{b, title = {T}, annote = {M}}', 'c1 b c2 b-1'],
+  ['comes once with its file', `@inbook{c2, crossref = {b}} @book{b, title = {T}, ${attached('x')}}`, 'c1 c2 b'],
+  ['is added with another file', `@inbook{c2, crossref = {b}} @book{b, title = {T}, ${attached('y')}}`, 'c1 b c2 b-1'],
 ])('a book %s', (_, pasted, keys) => {
   const id = open()
-  store.importBibtexText(id, '@inbook{c1, crossref = {b}} @book{b, title = {T}}')
+  store.importBibtexText(id, `@inbook{c1, crossref = {b}} @book{b, title = {T}, annote = {N}, ${attached('x')}}`)
   const { addedIds } = store.importBibtexText(id, pasted)
   expect(keysOf(id).join(' ')).toBe(keys)
   expect(addedIds).toHaveLength(keysOf(id).length - 2)

@@ -23,7 +23,7 @@ import { addAttachments } from './attachments.ts'
 import { checkName, formattedCiteKey, uniqueCiteKey } from './edits.ts'
 import { decodeBib } from './encodings.ts'
 import { writeField } from './fields.ts'
-import { documentFolder, rebaseFiles } from './entryFiles.ts'
+import { documentFolder, itemFiles, rebaseFiles } from './entryFiles.ts'
 import { parseEndnote, parseRis } from './importReaders.ts'
 import type { ImportRecord } from './importReaders.ts'
 import { replaceKeys } from './keysInFields.ts'
@@ -137,7 +137,7 @@ export function importBibtexText(
     const parent = item.crossrefKey()
     // A book that only came along with its chapter may have come with another one before.
     const known = !parent && books.has(key) ? itemForCiteKey(state, citeKey) : undefined
-    if (known && holdsAllOf(known, item)) {
+    if (known && saysAllOf(state, known, item)) {
       if (!newKeys.has(key)) newKeys.set(key, known.citeKey)
       continue
     }
@@ -157,10 +157,11 @@ export function importBibtexText(
   return resultOf(state, added, 'No BibTeX entries found in the pasted text.', tooLarge.map(tooManyFields))
 }
 
-/** Whether an entry is the same work as another and lacks none of its fields. */
-function holdsAllOf(item: BibItem, other: BibItem): boolean {
-  const lacksNone = other.fieldNames().every(name => item.rawValueOfField(name) !== undefined)
-  return lacksNone && itemsEquivalent(item, other, sharedTypeManager)
+/** Whether an entry is the same work as another and has all that this one says of it, notes and files included. */
+function saysAllOf({ library, path }: DocumentState, item: BibItem, other: BibItem): boolean {
+  const texts = other.fieldNames().filter(name => !TMRL_FILE_RE.test(name))
+  const filesOf = (each: BibItem) => new Set(itemFiles(each, library, path).map(({ url }) => url))
+  return itemsEquivalent(item, other, sharedTypeManager, texts) && filesOf(other).isSubsetOf(filesOf(item))
 }
 
 /**
