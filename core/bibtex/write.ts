@@ -216,7 +216,9 @@ export function withDotlessAsTex(file: string): string {
   let copied = 0
   for (const { type, segments } of scanBlocks(file, true)) {
     if (RESERVED_TYPES.has(type)) continue
-    for (const { start, equals, end } of segments.slice(1)) {
+    for (const { text, start, equals, end } of segments.slice(1)) {
+      // What stood in a comment has places of its own.
+      if (text !== file || equals === -1) continue
       if (!sharedTypeManager.shouldTeXifyField(file.slice(start, equals).trim())) continue
       result += file.slice(copied, equals) + texifyDotless(file.slice(equals, end))
       copied = end

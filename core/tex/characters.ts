@@ -2,6 +2,7 @@
 
 /** Letters and signs that have a command of their own. */
 const SPECIAL_CHARACTERS = {
+  '¡': '{\\textexclamdown}',
   '§': '{\\S}',
   '©': '{\\copyright}',
   '®': '{\\textregistered}',
@@ -137,7 +138,6 @@ const MORE_COMMANDS = {
   textperiodcentered: '·',
   textordfeminine: 'ª',
   textordmasculine: 'º',
-  textexclamdown: '¡',
   textquestiondown: '¿',
   textbackslash: '\\',
   textbraceleft: '{',
@@ -218,7 +218,7 @@ function accentedLetters(): [string, string][] {
   return letters
 }
 
-const READ_BOTH_WAYS = [...accentedLetters(), ...Object.entries(SPECIAL_CHARACTERS), ['¡', "{!'}"] as const]
+const READ_BOTH_WAYS = [...accentedLetters(), ...Object.entries(SPECIAL_CHARACTERS)]
 
 /**
  * ĩ ī ĭ ǐ ĵ ǰ. Of `{\=\i}` Biber makes what pdfLaTeX doesn't know, and a paper stops there. So they stay as typed, unless the
@@ -230,8 +230,11 @@ export const TEX_OF_CHARACTER = new Map(
   [...READ_BOTH_WAYS, ...Object.entries(TYPOGRAPHY)].filter(([character]) => !TEX_OF_DOTLESS.has(character)),
 )
 
-/** By the spelling that is written. */
-export const CHARACTER_OF_TEX = new Map(READ_BOTH_WAYS.map(([character, tex]) => [tex, character]))
+/** By the spelling that is written, or once was: TeX prints `{!'}` as it stands. */
+export const CHARACTER_OF_TEX = new Map([
+  ...READ_BOTH_WAYS.map(([character, tex]) => [tex, character] as const),
+  ["{!'}", '¡'],
+])
 
 // ---- Reading
 
@@ -266,7 +269,7 @@ export const CHANGE_OF_ARGUMENT = new Map<string, (text: string) => string | und
 ])
 
 const withDigits = (text: string, places: ReadonlyMap<string, string>): string =>
-  text.replace(/[\d+-]/g, sign => places.get(sign === '-' ? '−' : sign)!)
+  text.replace(/[\d+]|--?/g, sign => places.get(sign[0] === '-' ? '−' : sign)!)
 
 const DOTTED: Record<string, string> = { ı: 'i', ȷ: 'j' }
 

@@ -49,6 +49,7 @@ describe('detexify', () => {
       '$\\c x\\_\\$\\% {\\"u}$ \\(\\o\\) \\url{a\\~b\\_c} \\cite{\\"u} $5 \\"u',
       '$\\c x\\_\\$\\% ü$ \\(\\o\\) \\url{a\\~b_c} \\cite{\\"u} $5 ü',
     ],
+    ['raised numbers', '10\\textsuperscript{--3}, 10\\textsuperscript{-3}', '10⁻³, 10⁻³'],
     ['a plain i under an accent', "{\\'i}{\\`I}{!'}", 'íÌ¡'],
     ['accents within other commands', '{\\it Gr{\\"o}{\\ss}e} {\\foo', '{\\it Größe} {\\foo'],
     ['literal braces do not join what follows', '{\\textbraceleft}\\foo}', '{\\foo}'],

@@ -9,6 +9,7 @@ describe('texify', () => {
       'R&D 5% #1 a_b $x_1$ \\& “Größe” – naïve ǎ ż',
       'R\\&D 5\\% \\#1 a\\_b $x_1$ \\& ``Gr{\\"o}{\\ss}e\'\' -- na{\\"i}ve {\\v a} {\\.z}',
     ],
+    ['a sign that pdfLaTeX may lack', '¡Vivan!', '{\\textexclamdown}Vivan!'],
     ['decomposed letters', 'e\u0301 A\u030a', "{\\'e} {\\AA}"],
     ['dots of i and j, but for those that Biber can’t read', 'íįĩīĭǐĵǰ', "{\\'i}{\\k i}ĩīĭǐĵǰ"],
     ['an i that Biber can read', 'Garc{\\\'\\i}a na{\\"\\i}ve {\\=\\i}', 'Garc{\\\'i}a na{\\"i}ve {\\=\\i}'],

@@ -54,6 +54,11 @@ test('letters that the encoding lacks become TeX where that is read, and only th
   expect(saved('latin1')).toBe(file('{\\=\\i}').replaceAll('ī', '?'))
   expect(saved('utf8')).toBe(file('ī'))
   expect(lostChars('@misc{k, title = {ĩīĭǐĵǰ}}', 'latin1')).toEqual([])
+
+  const entry = (letter: string) => `@misc{k,\n\ttitle = {${letter}}}\n`
+  const commented = '@misc{k,\n% was: @misc{old, note = {x}, }\n\ttitle = {T}}\n'
+  const around = (letter: string) => entry(letter) + commented + entry(letter)
+  expect(encodeBib(around('ī'), 'latin1', false).bytes.toString()).toBe(around('{\\=\\i}'))
 })
 
 test('characters that the encoding lacks are named once and written as "?"', () => {

@@ -17,6 +17,8 @@ test('every form reads back, and one form replaces the other', () => {
   writeAbstract(item, text, 'compressed')
   writeAbstract(item, '10% less', 'plain')
   expect(readAbstract(item)).toBe('10% less')
+  writeAbstract(item, 'a%7Bb', 'plain')
+  expect(readAbstract(item)).toBe('a%7Bb')
   writeAbstract(item, '', 'plain')
   writeAnnotation(item, '', 'readable')
   expect(item.fieldNames()).toEqual([])

@@ -67,8 +67,8 @@ function read(item: BibItem, { open, compressed }: StoredText): string {
 function write(item: BibItem, { open, compressed }: StoredText, text: string, mode: StorageMode): void {
   const [used, other] = mode === 'compressed' ? [compressed, open] : [open, compressed]
   if (text) {
-    const stored = mode === 'compressed' ? encodeCompressed(text) : mode === 'readable' ? encodeReadable(text) : text
-    item.setField(used, stored)
+    const staysPlain = mode === 'plain' && decodeReadable(text) === text
+    item.setField(used, mode === 'compressed' ? encodeCompressed(text) : staysPlain ? text : encodeReadable(text))
   } else {
     item.removeField(used)
   }
