@@ -52,7 +52,8 @@ export function keyOwners({ library, upkeep }: DocumentState, items: readonly Bi
     return true
   }
   if (items.some(({ citeKey }) => citeKey && byCiteKey.get(citeKey).length > 1))
-    for (const item of library.items) if (byName.keyOf(item) === item.citeKey) isOwner(item)
+    for (const item of library.items)
+      if (byName.keyOf(item)?.toLowerCase() === item.citeKey.toLowerCase()) isOwner(item)
   return isOwner
 }
 
@@ -111,7 +112,8 @@ function takeNames(state: DocumentState, items: readonly BibItem[], before: Befo
       byName.set(each, each.citeKey)
       textStale.add(each)
     }
-    for (const name of names) if (!byName.get(name).length) taking.push(...firstWith(state, name))
+    for (const name of names)
+      if (byName.get(name).every(other => byName.keyOf(other) !== other.citeKey)) taking.push(...firstWith(state, name))
   }
 }
 

@@ -300,17 +300,25 @@ test.each([
   ['Alder:1998 Alder:1998', [0], 'Alder:1998 Alder:1998'],
   ['Alder:1998 Alder:1998', [1], 'Alder:1998 Alder:1998a'],
   ['x x', [0, 1], 'Alder:1998 Alder:1998a'],
+  ['alder:1998 alder:1998', [0, 1], 'Alder:1998 Alder:1998a'],
 ])('of entries that share a key the first keeps it: %s, %j', (keys, chosen, expected) => {
   const entries = keys.split(' ').map(key => `@misc{${key}, author = {Alder, M.}, year = 1998}`)
-  const state = open(entries.join(' '))
-  const ids = idsOf(state)
-  batchEdit(
-    state,
-    context(),
-    chosen.map(place => ids[place]!),
-    { kind: 'generateCiteKey' },
-  )
-  expect(keysOf(state).join(' ')).toBe(expected)
+  for (const steps of [[chosen], chosen.map(place => [place])]) {
+    const state = open(entries.join(' '))
+    const ids = idsOf(state)
+    for (const places of steps) {
+      const itemIds = places.map(place => ids[place]!)
+      batchEdit(state, context(), itemIds, { kind: 'generateCiteKey' })
+    }
+    expect(keysOf(state).join(' ')).toBe(expected)
+  }
+})
+
+test('the next entry keeps a shared key that the first one gives up', () => {
+  const entry = (author: string) => `@misc{Alder:1998, author = {${author}}, year = 1998}`
+  const state = open(entry('Birch, B.') + entry('Alder, M.'))
+  agentRegenerateCiteKeys(state, context())
+  expect(keysOf(state)).toEqual(['Birch:1998', 'Alder:1998'])
 })
 
 test('who types a key that another entry has gets a new one, wherever the two stand', () => {

@@ -2,6 +2,7 @@
  * Which changes of a text leave the citations in it whole. Each is judged by the citation that it touches, and not by the
  * whole text: a long note may have hundreds of both.
  */
+import { UNREADABLE_IN_CITE_KEY } from '#core/formats/sanitize.ts'
 import { citationsIn } from './keysInFields.ts'
 import type { Citation } from './keysInFields.ts'
 import type { Change } from './replaceShown.ts'
@@ -42,7 +43,9 @@ export function sparingCitations(
     if (isWithin(change, spanOf(touched[0]!.keys))) {
       if (!keys.length || keys.some(({ key }) => leads(key))) return false
       const after = keysIn(field, `\\cite{${changed(spanOf(keys))}}`)
-      return after.length > 0 && (after.every(leads) || isOfWholeWords(text, change))
+      return (
+        after.length > 0 && (after.every(leads) || (isOfWholeWords(text, change) && stayKeys(keysOf(touched), after)))
+      )
     }
 
     const now = citationsIn(field, changed(spanOf(touched)))
@@ -51,9 +54,18 @@ export function sparingCitations(
     if (isSought && isWithin(spanOf(touched), change))
       return !before.some(leads) || after.every(key => leads(key) || before.includes(key))
     const commandOf = ({ command }: Citation) => (isSought ? '' : command)
-    return holdsAll(now.map(commandOf), touched.map(commandOf)) && holdsAll(after, before.filter(leads))
+    return (
+      holdsAll(now.map(commandOf), touched.map(commandOf)) &&
+      holdsAll(after, before.filter(leads)) &&
+      stayKeys(before, after)
+    )
   }
 }
+
+/** Whether what can be a key still can. Some commands hold a text: `\APACcitebtitle{Life in the middle}`. */
+const stayKeys = (before: string[], after: string[]): boolean => !before.every(isKey) || after.every(isKey)
+
+const isKey = (text: string): boolean => !UNREADABLE_IN_CITE_KEY.test(text)
 
 const spanOf = (places: Place[]): Place => ({ from: places[0]!.from, to: places.at(-1)!.to })
 
