@@ -95,6 +95,7 @@ test('a word is found without its accents, and with them where they were left ou
     ['Œuvre', 'oeuvre'],
     ['Yıldız', 'yildiz'],
     ['İzmir', 'izmir'],
+    ['Ħamrun', 'hamrun'],
     ['Taʾrīkh', 'tarikh'],
     ['Καζαντζάκης', 'καζαντζακης'],
     ['Ἰλιάς', 'ιλιασ'],
@@ -102,6 +103,8 @@ test('a word is found without its accents, and with them where they were left ou
     ['Чайковский', 'чаиковскии'],
     ['الكِتَابُ', 'الكتاب'],
     ['שָׁלוֹם', 'שלום'],
+    ['फ़ारसी', 'फारसी'],
+    ['葛\u{E0100}城', '葛城'],
   ] as const
   for (const [accented, plain] of words) {
     const index = new FtsIndex()

@@ -26,11 +26,15 @@ export function itemSearchText(item: BibItem): string {
   return pieces.join(' \n ')
 }
 
-/** Accents, the vowel signs of Hebrew and Arabic, and signs such as those of Qurʾān and Hawaiʻi. */
-const LEFT_OUT = /(?=\p{M})[\u0300-\u036F\u0483-\u0487\u0591-\u05C7\u064B-\u0652\u0670]|[ʹ-ʿ]/gu
+/**
+ * Accents, the vowel signs of Hebrew and Arabic, the dot of फ़, what chooses a form of the character before it, and signs
+ * such as those of Qurʾān and Hawaiʻi.
+ */
+const LEFT_OUT =
+  /(?=\p{M})[\u0300-\u036F\u0483-\u0487\u0591-\u05C7\u064B-\u0652\u0670\u093C\uFE00-\uFE0F\u{E0100}-\u{E01EF}]|[ʹ-ʿ]/gu
 /** Letters that are no others with an accent. */
 const PLAIN_LETTERS = new Map(
-  Object.entries({ ø: 'o', ł: 'l', đ: 'd', ð: 'd', þ: 'th', ß: 'ss', æ: 'ae', œ: 'oe', ı: 'i' }),
+  Object.entries({ ø: 'o', ł: 'l', đ: 'd', ð: 'd', þ: 'th', ß: 'ss', æ: 'ae', œ: 'oe', ı: 'i', ħ: 'h' }),
 )
 
 /**
@@ -43,7 +47,7 @@ const inPlainLetters = (text: string): string =>
       .toLowerCase()
       .normalize('NFD')
       .replace(LEFT_OUT, '')
-      .replace(/[øłđðþßæœı]/g, letter => PLAIN_LETTERS.get(letter)!)
+      .replace(/[øłđðþßæœıħ]/g, letter => PLAIN_LETTERS.get(letter)!)
       .normalize('NFC'),
   )
 
