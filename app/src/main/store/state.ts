@@ -272,7 +272,7 @@ function leaveComment({ library, upkeep }: DocumentState, item: BibItem, next: B
     next.comment = comment + next.comment
     upkeep.textStale.add(next)
   } else {
-    library.ending = (comment + (library.ending ?? '')).trimEnd()
+    library.ending = library.ending ? comment + library.ending : comment.trimEnd()
   }
 }
 

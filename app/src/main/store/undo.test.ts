@@ -206,6 +206,13 @@ test('comments and code in an abstract survive undo and redo', () => {
   expect(serializeDocument(state)).toBe(after)
 })
 
+test('thousands of entries go quickly, and their headings stay', { timeout: 5000 }, () => {
+  const headings = Array.from({ length: 20_000 }, (_, i) => `% ${'='.repeat(200)} ${i}`)
+  const state = open(`@misc{first}\n\n${headings.map(heading => `${heading}\n\n@misc{k}`).join('\n\n')}`)
+  removeItems(state, state.library.items)
+  expect(state.library.ending === headings.join('\n\n')).toBe(true)
+})
+
 test.each<[what: string, change: (state: DocumentState, items: BibItem[]) => unknown, after: string]>([
   ['goes', (state, [, b]) => removeEntries(state, [b!]), 'a|% B||% of c|c|% D||d|% End'],
   ['goes with its neighbours', (state, [, b, c]) => removeEntries(state, [b!, c!]), 'a|% B||% D||d|% End'],
