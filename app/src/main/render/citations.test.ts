@@ -192,6 +192,21 @@ test("quotes and apostrophes are those of the text's language", () => {
   )
 })
 
+test.each([
+  ['Țiriac, Ștefan', 'Țiriac, Ș.'],
+  ['Ḥasan, ʿAlī', 'Ḥasan, ʿA.'],
+  ['Nguyễn, Ưu', 'Nguyễn, Ư.'],
+  ['Abd al-Malik, Ann', 'Abd al-Malik, A.'],
+  ['प्रेमचंद, मुंशी', 'प्रेमचंद, मुंशी.'],
+  ['Թումանյան, Հովհաննես', 'Թումանյան, Հովհաննես.'],
+  ['რუსთაველი, შოთა', 'რუსთაველი, შოთა.'],
+  ['毛, 泽东', '毛泽东.'],
+  ['김, 철수', '김철수.'],
+])('the name %s is printed as is usual where it comes from', (author, text) => {
+  const [item] = library(`@book{n, author = {${author}}, title = {T}, year = 2020}`).values()
+  expect(cslBibliography([item!], 'apa').trim()).toBe(`${text} (2020). T.`)
+})
+
 test('works by people whose given name is only a mark are told apart', () => {
   const items = [...library('@book{c, author={Doe, .}, year=2020}\n@book{d, author={Doe, .}, year=2020}').values()]
   expect(cslCitation(items, 'apa')).toBe('(Doe, 2020a, 2020b)')
@@ -253,6 +268,8 @@ test.each([
   ['Revista de historia social', 'Revista de historia social'],
   ['Вопросы истории', 'Вопросы истории'],
   ['npj Quantum Information', 'npj Quantum Information'],
+  ['Jahrb"ucher f"ur Statistik und "Okonomie', 'Jahrb"ucher f"ur Statistik und "Okonomie'],
+  ['Revue "Le Monde" et la vie', 'Revue “Le Monde” et la vie'],
 ])('a style that writes capitals: the journal %s', (journal, text) => {
   const [item] = library(`@article{t, title = {T}, journal = {${journal}}}`).values()
   expect(cslBibliography([item!], 'apa').trim()).toBe(`T. (n.d.). ${text}.`)

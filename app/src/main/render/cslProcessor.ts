@@ -58,13 +58,27 @@ export function processor(): Processor {
     Engine: { prototype: NumberReader }
     NameOutput: { prototype: NameOutput }
     SUPERSCRIPTS_REGEXP: RegExp
-  }
+  } & Record<(typeof NAME_PATTERNS)[number], RegExp>
   leaveOutOthers(citeproc.NameOutput.prototype)
   joinAllPages(citeproc.Engine.prototype)
   // It makes tags of characters such as "⁵", and a text that loses its tags would say "105".
   citeproc.SUPERSCRIPTS_REGEXP = /(?!)/g
+  for (const name of NAME_PATTERNS) citeproc[name] = withMoreLetters(citeproc[name])
+  citeproc.ROMANESQUE_REGEXP = new RegExp(citeproc.ROMANESQUE_REGEXP.source.replace(/]$/, `${MORE_SCRIPTS}]`))
   return (loaded = { Engine: citeproc.Engine, styles, locales })
 }
+
+/** The processor's patterns for names with blanks and initials. All others it prints as those of China. */
+const NAME_PATTERNS = ['NAME_INITIAL_REGEXP', 'ROMANESQUE_REGEXP', 'STARTSWITH_ROMANESQUE_REGEXP'] as const
+
+/** Latin letters of all languages, also behind signs: Ștefan, Ḥasan, ʿAlī. */
+const withMoreLetters = ({ source }: RegExp): RegExp =>
+  new RegExp(
+    source.replaceAll(String.raw`\u00c0-\u017f`, String.raw`\u00c0-\u024f\u1e00-\u1eff`).replace(/^\^\(?/, '$&[ʹ-ʿ]?'),
+  )
+
+/** Armenian, those of India, Georgian and Ethiopic: their names have blanks, but get no initials. */
+const MORE_SCRIPTS = String.raw`\u0530-\u058f\u0900-\u0dff\u10a0-\u10ff\u1200-\u137f`
 
 /** Lists of people are shortened apart from those of institutions, and literal names are taken for the latter. */
 export const OTHERS_PRINTED: CslName = { family: 'others' }

@@ -10,6 +10,7 @@ import { rewriteAroundMaths } from '#core/tex/maths.ts'
 import { collapseWhitespace } from '#core/tex/whitespace.ts'
 import { OTHERS, type CslItem, type CslName } from '../render/csl.ts'
 import { textOf } from './fields.ts'
+import { isFoundBy } from './importReaders.ts'
 import { readAbstract } from './noteFields.ts'
 import { perEntry } from './state.ts'
 
@@ -139,9 +140,9 @@ export const joinTitles = (first: string, sign: ':' | '.', second: string): stri
   `${first}${/[:.?!]$/.test(first) ? '' : sign} ${second}`
 
 /** A title with BibLaTeX's subtitle, which may stand in the title as well. That of a parent belongs to its own title. */
-function fullTitle(item: BibItem, title: string, subtitle: string): string {
-  const main = titleIn(item, title)
-  const sub = item.isFieldInherited(subtitle) && !item.isFieldInherited(title) ? '' : titleIn(item, subtitle)
+export function fullTitle(item: BibItem, title: string, subtitle: string, read = titleIn): string {
+  const main = read(item, title)
+  const sub = item.isFieldInherited(subtitle) && !item.isFieldInherited(title) ? '' : read(item, subtitle)
   return !main || !sub || main.toLowerCase().endsWith(sub.toLowerCase()) ? main : joinTitles(main, ':', sub)
 }
 
@@ -186,10 +187,14 @@ const FOREIGN_WORDS = new Set(
   sur und van voor vom von y zur`.split(/\s+/),
 )
 
+/** A tag around a quotation mark without its other half, as in `Jahrb"ucher`, would be printed. */
+const BETWEEN_LONE_QUOTES = /(?:(?<!\S)["“][^"“”]*"|[^"])+/g
+
 /** Only English names get capitals, and of these none that begins with a small letter on purpose: `npj Climate`. */
 function withOwnCapitals(journal: string): string {
   const isForeign = /(?![a-z])\p{L}/iu.test(journal) || journal.split(/[\s'’]+/).some(word => FOREIGN_WORDS.has(word))
-  return isForeign || /^(?!the )\p{Ll}+ [\p{Lu}\d]/u.test(journal) ? withoutCapitals(journal) : journal
+  const keepsItsOwn = isForeign || /^(?!the )\p{Ll}+ [\p{Lu}\d]/u.test(journal)
+  return keepsItsOwn ? journal.replace(BETWEEN_LONE_QUOTES, part => withoutCapitals(part)) : journal
 }
 
 /** The kind of a work that has no kind of its own in the style. Other entries hold all sorts of things as their type. */
@@ -199,12 +204,16 @@ function genreOf(item: BibItem, type: string): string {
   return inTable(GENRE, given.toLowerCase()) ?? (given || inTable(GENRE, item.type) || '')
 }
 
-/** BibLaTeX's field, and what publishers and databases have for it. */
-const ARTICLE_NUMBERS = ['Eid', 'Articleno', 'Article-Number', 'Art_number']
+/** BibLaTeX's field, and what publishers have for it. */
+const ARTICLE_NUMBERS = ['Eid', 'Articleno']
+/** Databases also number papers that have pages: nobody else knows those numbers. */
+const DATABASE_NUMBERS = ['Article-Number', 'Art_number']
 
-/** What a paper has instead of pages. */
-export const articleNumberOf = (item: BibItem): string =>
-  ARTICLE_NUMBERS.map(field => shown(item, field)).find(Boolean) ?? ''
+/** What a paper has instead of pages, or beside its own count of them. */
+export function articleNumberOf(item: BibItem): string {
+  const fields = isFoundBy(shown(item, 'Pages')) ? ARTICLE_NUMBERS : [...ARTICLE_NUMBERS, ...DATABASE_NUMBERS]
+  return fields.map(field => shown(item, field)).find(Boolean) ?? ''
+}
 
 /** How many pages a whole work has: `xvi+496`. */
 const SIZE = /\d ?pp?\.?$|\+ ?\d/

@@ -166,6 +166,16 @@ test('a chapter names its book, and a whole book no other', () => {
   expect(rows.map(row => row.split(',')[5])).toEqual(['', 'P', '', ''])
 })
 
+test('titles have their subtitles everywhere', () => {
+  const text = `@inbook{c, title = {C}, subtitle = {On c}, crossref = {b}} @book{b, title = {B}, subtitle = {On b}}
+    @incollection{d, title = {D}, booktitle = {B}, booksubtitle = {On b}}`
+  const document = createState(parse(text), 'doc-1')
+  for (const format of ['ris', 'csv', 'html'] as const) {
+    const titles = exportText(document, format).match(/\b\w: On \w/g)
+    expect(titles, format).toEqual(['C: On c', 'B: On b', 'B: On b', 'B: On b'])
+  }
+})
+
 test('a page has proceedings as a book, and articles by their numbers', () => {
   const text = `@proceedings{p, title = {Proceedings of T}, booktitle = {T 7}}
     @article{a, title = {A}, journal = {J}, volume = 3, articleno = 12}`

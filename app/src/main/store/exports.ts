@@ -9,7 +9,7 @@ import { OTHERS, splitNameList } from '#core/names/person.ts'
 import { toDisplay } from '#core/tex/display.ts'
 import { charactersInFormulas, formulasAsText } from '#core/tex/formulas.ts'
 import { asBibtex, exportBibtex, exportMinimalBibtex } from './bibtexExport.ts'
-import { articleNumberOf, isWholeBook } from './cslItem.ts'
+import { articleNumberOf, fullTitle, isWholeBook } from './cslItem.ts'
 import { otherForm, shownText, textOf } from './fields.ts'
 import { risName } from './foreignNames.ts'
 import { publisherField } from './importReaders.ts'
@@ -23,12 +23,17 @@ const pagesOf = (item: BibItem): string => shownText(item, 'Pages').replaceAll('
 const either = (item: BibItem, ...fields: string[]): string =>
   fields.map(field => shownText(item, field)).find(Boolean) ?? ''
 
+const wholeTitle = (item: BibItem): string => fullTitle(item, 'Title', 'Subtitle', shownText)
+
 /** What the work appeared in. A chapter may only name its book, whose title is not its own; a whole book is in nothing. */
 function venueOf(item: BibItem): string {
   const namesBook = BOOKTITLE_DUP_TYPES.has(item.type) && item.rawValueOfField('Booktitle') === undefined
   const parent = namesBook ? item.crossrefParent() : undefined
-  const venue = either(item, 'Journal', 'Booktitle') || (parent ? shownText(parent, 'Title') : '')
-  return venue === shownText(item, 'Title') ? '' : venue
+  const venue =
+    shownText(item, 'Journal') ||
+    fullTitle(item, 'Booktitle', 'Booksubtitle', shownText) ||
+    (parent ? wholeTitle(parent) : '')
+  return [wholeTitle(item), shownText(item, 'Title')].includes(venue) ? '' : venue
 }
 
 /** `others` stands for further people, who have no names: readers want to know of them, other programs don't. */
@@ -75,7 +80,7 @@ function templateEntry(item: BibItem): TemplateEntry {
     fields,
     authors,
     authorsText: authors.join(', '),
-    title: shownText(item, 'Title'),
+    title: wholeTitle(item),
     year: shownText(item, 'Year'),
     venue: isWholeBook(item) ? '' : venueOf(item),
     volume: shownText(item, 'Volume'),
@@ -156,7 +161,7 @@ export function exportRis(items: readonly BibItem[]): string {
       ['TY', (Object.hasOwn(RIS_TYPE, item.type) && RIS_TYPE[item.type]) || 'GEN'],
       ...risNames(item, 'Author').map((name): [string, string] => ['AU', name]),
       ...risNames(item, 'Editor').map((name): [string, string] => ['A2', name]),
-      ['TI', shownText(item, 'Title')],
+      ['TI', wholeTitle(item)],
       ['T2', venueOf(item)],
       ['T3', shownText(item, 'Series')],
       ['PY', shownText(item, 'Year')],
@@ -192,7 +197,7 @@ export function exportCsv(items: readonly BibItem[]): string {
       item.citeKey,
       item.type,
       authorList(item).join('; '),
-      shownText(item, 'Title'),
+      wholeTitle(item),
       shownText(item, 'Year'),
       venueOf(item),
       shownText(item, 'Volume'),

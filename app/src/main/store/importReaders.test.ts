@@ -128,15 +128,16 @@ test.each([
   expect(parseRis(`TY  - ${type}\nDA  - ${date}`)[0]!.fields.Year).toBe('1912')
 })
 
-test('an article has its number beside its pages, unless it is all that these say', () => {
+test('an article is found by its number when it has no pages, or only counts its own', () => {
   const fields = (ris: string) => parseRis(ris)[0]!.fields
-  expect(fields('TY  - JOUR\nC7  - e12\nDA  - 2019/05/01')).toEqual({ Eid: 'e12', Year: '2019' })
+  expect(fields('TY  - JOUR\nC7  - e12\nDA  - 2019/05/01')).toEqual({ Pages: 'e12', Year: '2019' })
   expect(fields('TY  - JOUR\nC7  - e12\nSP  - 1\nEP  - 9')).toEqual({ Eid: 'e12', Pages: '1--9' })
+  expect(fields('TY  - JOUR\nC7  - 9298765\nSP  - 15\nEP  - 19')).toEqual({ Pages: '15--19' })
   expect(fields('TY  - JOUR\nC7  - e12\nSP  - e12')).toEqual({ Pages: 'e12' })
   expect(fields('TY  - CHAP\nC7  - e12')).toEqual({})
 })
 
-test('blanks without end do not hold a record up', { timeout: 5000 }, () => {
-  const [record] = parseRis(`TY  - BOOK\nTI  - A${' '.repeat(200_000)}B`)
+test('blanks and slashes without end do not hold a record up', { timeout: 5000 }, () => {
+  const [record] = parseRis(`TY  - NEWS\nTI  - A${' '.repeat(200_000)}B\nDA  - ${'/'.repeat(200_000)}`)
   expect(record!.fields.Title).toHaveLength(200_002)
 })

@@ -118,7 +118,7 @@ function monthAndDayOf(date: string): string {
   const [, given = '', day] = /^\d{4}[\s/-](\d\d?|[a-z]{3,})\.?(?:[\s/-](\d\d?)?)?(?:[/T].*)?$/i.exec(date) ?? []
   const month = ENGLISH_MONTHS[(Number(given) || MONTH_KEYS.indexOf(given.slice(0, 3).toLowerCase()) + 1) - 1]
   if (month) return [month, Number(day)].filter(Boolean).join(' ')
-  const withoutYear = date.replace(/[\s,/]*\b\d{4}\b[\s,/]*/, '')
+  const withoutYear = date.replace(/(?<![\s,/])[\s,/]*\b\d{4}\b[\s,/]*/, '')
   return /\p{L}/u.test(withoutYear) ? withoutYear : ''
 }
 
@@ -135,6 +135,9 @@ export function parseRis(text: string): ImportRecord[] {
   }
   return records.map(risRecord)
 }
+
+/** Whether the pages tell where a paper stands. Of papers that have only a number, each begins with page 1. */
+export const isFoundBy = (pages: string): boolean => /^(?!1\b)./.test(pages)
 
 function risRecord(record: TaggedValue[]): ImportRecord {
   const { all, last } = finderIn(record)
@@ -158,8 +161,8 @@ function risRecord(record: TaggedValue[]): ImportRecord {
     Month: (DATED.has(type) && dates.map(monthAndDayOf).find(Boolean)) || '',
     Volume: last('VL'),
     Number: last('IS'),
-    Pages: firstPage && lastPage ? `${firstPage}--${lastPage}` : firstPage,
-    Eid: articleNumber === firstPage ? '' : articleNumber,
+    Pages: firstPage && lastPage ? `${firstPage}--${lastPage}` : firstPage || articleNumber,
+    Eid: firstPage && !isFoundBy(firstPage) ? articleNumber : '',
     Edition: last('ET'),
     [publisherField(entryType)]: last('PB'),
     Address: last('CY'),
