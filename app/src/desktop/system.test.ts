@@ -1,7 +1,10 @@
 import { chmodSync, existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
+import fs from 'node:fs/promises'
+import { syncBuiltinESMExports } from 'node:module'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { afterAll, beforeAll, expect, test } from 'vitest'
+import { setTimeout as sleep } from 'node:timers/promises'
+import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest'
 import { recentFiles } from './recent.ts'
 import { openPath, openUrl, registerScheme, secrets } from './system.ts'
 import { codeFolder } from './userFolders.ts'
@@ -42,6 +45,16 @@ test.runIf(process.platform === 'linux')('only web and mail links are opened, an
   expect(await openPath(path)).not.toBe('')
 })
 
+test('a file whose disk does not answer holds nobody', async () => {
+  vi.spyOn(fs, 'stat').mockReturnValue(new Promise(() => {}))
+  syncBuiltinESMExports()
+  onTestFinished(() => {
+    vi.restoreAllMocks()
+    syncBuiltinESMExports()
+  })
+  expect(await Promise.race([openPath(join(folder, 'silent.pdf')), sleep(100, 'waits')])).toBe('waits')
+})
+
 test.runIf(process.platform === 'linux')('a secret comes back, and nothing of it is in an argument', async () => {
   expect(await secrets.available()).toBe(true)
   const hidden = await secrets.encrypt('sk-äöü')
@@ -57,7 +70,8 @@ test.runIf(process.platform === 'linux')(
     registerScheme('x-test', '/icon.svg')
     await expect.poll(calls).toContain(`[xdg-mime][default][${name}][x-scheme-handler/x-test]`)
     const entry = readFileSync(join(folder, 'data/applications', name), 'utf8')
-    expect(entry).toContain(`Exec=${process.execPath} ${process.argv[1]} %u\n`)
+    // Paths with a blank or an accent stand in quotation marks.
+    expect(entry.replaceAll('"', '')).toContain(`Exec=${process.execPath} ${process.argv[1]} %u\n`)
   },
 )
 

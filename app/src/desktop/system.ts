@@ -4,6 +4,7 @@
 import { spawn } from 'node:child_process'
 import { createCipheriv, createDecipheriv, randomBytes } from 'node:crypto'
 import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { stat } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import { dirname, join, resolve } from 'node:path'
 import { pathToFileURL } from 'node:url'
@@ -66,7 +67,8 @@ export async function openUrl(url: string): Promise<void> {
 }
 
 export async function openPath(path: string, asText?: boolean): Promise<string> {
-  if (!existsSync(path)) return `There is no file “${path}”.`
+  const isThere = await stat(path).catch(() => undefined) // which a disk may never answer
+  if (!isThere) return `There is no file “${path}”.`
   try {
     await open(resolve(path), asText)
     return ''

@@ -43,7 +43,9 @@ export function fileRequests(shell: Shell) {
     },
     findBrokenLinks: ({ documentId }) => ({ links: store.findBrokenLinks(documentId) }),
     readAttachment: async ({ documentId, itemId, url }) => {
-      await diskAnswers(store.documentPath(documentId))
+      const library = store.documentPath(documentId)
+      await diskAnswers(library)
+      await linkAnswers(library, url)
       const path = store.attachmentPath(documentId, itemId, url)
       if (!path) return { data: null, error: 'Attachment not found or not readable' }
       return readWholeFile(path).then(
@@ -102,6 +104,10 @@ export function fileRequests(shell: Shell) {
   } satisfies Partial<Handlers>
 }
 
+/** Settles when the disk of a linked file has answered: where the link leads can only be looked up at once. */
+const linkAnswers = (library: string, link: string) =>
+  diskAnswers(linkedPath(documentFolder(library), link, () => false))
+
 const DOI_RESOLVER = 'https://doi.org/'
 
 /** The files that each system runs when they are opened. Windows passes over dots and blanks at the end. */
@@ -145,6 +151,7 @@ async function openExternalTarget(
     }
     // An entry may name a file by its place beside the library.
     const library = store.documentPath(windows.docIdForPage(from) ?? '')
+    await linkAnswers(library, text)
     const path = linkedPath(documentFolder(library), text)
     const error = (await mayOpen(shell, path, from)) && (await desktop.openPath(path))
     return error ? { ok: false, error } : { ok: true }

@@ -89,7 +89,7 @@ export function openUnsaved(shell: Shell, first: DesktopWindow): boolean {
 async function tellOfNewerFile(shell: Shell, opened: OpenedDocument, parent: DesktopWindow): Promise<void> {
   const { documentId, path, displayName: name } = opened
   await diskAnswers(path)
-  if (!shell.store.has(documentId) || !shell.store.diskChangedSinceLoad(documentId)) return
+  if (!shell.store.diskChangedSinceLoad(documentId)) return
   report(shell, 'warning', {
     message: t('save.conflictTitle'),
     detail: t('save.conflictDetailStart', { name }),

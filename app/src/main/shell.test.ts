@@ -1,7 +1,8 @@
 import { mkdirSync, mkdtempSync, readFileSync, rmSync, symlinkSync, utimesSync, writeFileSync } from 'node:fs'
+import { syncBuiltinESMExports } from 'node:module'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { setImmediate } from 'node:timers/promises'
+import timers, { setImmediate } from 'node:timers/promises'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { EditOutcome, NoticeName, OpenedDocument, OperationName } from '#core/shared/contract.ts'
 import type { Settings } from '#core/shared/settings.ts'
@@ -162,6 +163,20 @@ test('a library that was left unsaved opens as it was, also when it is the one a
   const { documentId, ...shown } = shownBy(window!)
   expect(shown).toMatchObject({ path: at('refs.bib'), dirty: true, encoding: 'windows1252' })
   expect(store.itemsOf(documentId)[0]!.stringValueOfField('title')).toBe('中')
+})
+
+test('a library that closes soon after a change is let go', async () => {
+  const later = Promise.withResolvers<void>()
+  vi.spyOn(timers, 'setTimeout').mockReturnValue(later.promise)
+  syncBuiltinESMExports()
+  const report = vi.spyOn(console, 'error')
+  const { window, documentId } = await runEdited()
+  await ask(window, 'closeDocument', { documentId })
+  later.resolve()
+  await setImmediate()
+  vi.restoreAllMocks()
+  syncBuiltinESMExports()
+  expect(report).not.toHaveBeenCalled()
 })
 
 // ---- Saving

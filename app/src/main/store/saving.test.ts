@@ -2,6 +2,7 @@ import { spawn } from 'node:child_process'
 import fs, {
   chmodSync,
   existsSync,
+  linkSync,
   lstatSync,
   mkdirSync,
   mkdtempSync,
@@ -19,6 +20,7 @@ import { setImmediate } from 'node:timers/promises'
 import iconv from 'iconv-lite'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { replaceFile } from '../disk/replaceFile.ts'
+import { sameFile } from '../disk/sameFile.ts'
 import { DocumentStore } from './documentStore.ts'
 import { setAttachment } from './entryFiles.ts'
 import { snapshot } from './undo.ts'
@@ -227,6 +229,17 @@ test('while the encoding is a guess, nothing is saved before the user has seen i
   const again = store.openFile(path).documentId
   expect(store.documentEncoding(again)).toBe('windows1250')
   expect(store.openDoubt(again)).toBeUndefined()
+})
+
+test('a library that opens from its unsaved copy needs no disk, also when its path is compared', () => {
+  const { documentId, item, path } = open('a.bib', '@misc{a}')
+  const twin = join(folder, 'twin.bib')
+  linkSync(path, twin) // only the disk knows that it is the same
+  expect(sameFile(path, twin)).toBe(true)
+  store.edit(documentId, { kind: 'setField', itemId: item.id, field: 'Note', value: 'n' })
+  store.keepUnsaved(documentId, folder)
+  store.openUnsaved(join(folder, 'a.bib.json'))
+  expect(sameFile(path, twin)).toBe(false)
 })
 
 test('confirmed words are not asked about again, also after undo', () => {
