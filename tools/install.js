@@ -1,15 +1,28 @@
 // Runs before every npm script, on whatever Node is there: installs the packages when they are missing or older than
 // the lock file, then hands over to prepare.ts on the Node that came with them.
 import { spawnSync } from 'node:child_process'
-import { existsSync, readFileSync, writeFileSync } from 'node:fs'
+import { existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { createHash } from 'node:crypto'
 
-const run = (command, ...args) => {
+/** With `hear`, that gets what the command complains of. */
+function run(command, args, hear) {
   const shell = process.platform === 'win32'
   const quoted = shell ? args.map(arg => `"${arg}"`) : args
-  const { status, error } = spawnSync(command, quoted, { stdio: 'inherit', shell })
+  const stdio = ['inherit', 'inherit', hear ? 'pipe' : 'inherit']
+  const { status, error, stderr } = spawnSync(command, quoted, { stdio, shell, encoding: 'utf8', maxBuffer: Infinity })
   if (error) console.error(`${command} could not be started: ${error.message}`)
+  hear?.(stderr ?? '')
   if (status !== 0) process.exit(status ?? 1)
+}
+
+/** When the disk gets full, npm leaves files empty, warns of it and succeeds. Its other warnings stay unsaid. */
+function hearNpm(complaints) {
+  process.stderr.write(complaints.replace(/^npm warn .*\n/gim, ''))
+  const [, why] = /TAR_ENTRY_ERROR (.*)/.exec(complaints) ?? []
+  if (!why) return
+  rmSync('node_modules', { recursive: true, force: true })
+  console.error(`The packages could not be written (${why}). They need 1.2 GB of room.`)
+  process.exit(1)
 }
 
 /** Of the Node packages, one for each system, npm before 11.6.2 leaves ours, but takes the command away with the others. */
@@ -17,7 +30,7 @@ function bringNode() {
   const { optionalDependencies } = JSON.parse(readFileSync('package.json', 'utf8'))
   const ours = Object.keys(optionalDependencies).find(name => existsSync(`node_modules/${name}`))
   if (!ours || existsSync('node_modules/.bin/node')) return false
-  run('npm', 'rebuild', ours, '--ignore-scripts', '--silent')
+  run('npm', ['rebuild', ours, '--ignore-scripts', '--silent'])
   return true
 }
 
@@ -26,16 +39,16 @@ const installed = 'node_modules/.installed'
 const asked = ['package-lock.json', 'tools/install.js'].map(path => readFileSync(path))
 const version = createHash('sha256').update(Buffer.concat(asked)).digest('hex')
 const isCurrent = existsSync(installed) && readFileSync(installed, 'utf8') === version
-// The pages are built here, also where NODE_ENV asks for less.
-const options = ['--include=dev', '--no-audit', '--no-fund', '--loglevel=error']
+// The pages are built here, also where NODE_ENV or npm's settings ask for less. No package needs a script of its own.
+const options = '--include=dev --include=optional --ignore-scripts --no-audit --no-fund --loglevel=warn'.split(' ')
 if (!isCurrent) {
   console.log('Installing packages …')
-  run('npm', 'ci', ...options)
+  run('npm', ['ci', ...options], hearNpm)
 }
 if (bringNode() || !isCurrent) {
   // An older Node makes npm leave out packages that ask for a newer one: on ours it adds them.
-  run('node', '--no-deprecation', process.env.npm_execpath, 'install', '--no-save', ...options)
+  run('node', ['--no-deprecation', process.env.npm_execpath, 'install', '--no-save', ...options], hearNpm)
   bringNode()
   writeFileSync(installed, version)
 }
-if (process.argv[2] !== '--packages') run('node', 'tools/prepare.ts')
+if (process.argv[2] !== '--packages') run('node', ['tools/prepare.ts'])
