@@ -91,7 +91,9 @@ export async function startProgram(start: Start = {}): Promise<Program> {
   // What the program and its browser leave in the temporary folder goes with the profile.
   const temporary = join(profile, 'tmp')
   await mkdir(temporary, { recursive: true })
-  const env = { PATH: `${tools}:${process.env.PATH}`, TMPDIR: temporary, ...start.env }
+  // Tests look for English buttons.
+  const language = { LANG: 'en_US.UTF-8', LC_ALL: 'C.UTF-8' }
+  const env = { ...language, PATH: `${tools}:${process.env.PATH}`, TMPDIR: temporary, ...start.env }
   const { child, ended, output } = launchProgram({ ...start, env, profile })
   let running = true
   void ended.then(() => (running = false))

@@ -41,8 +41,7 @@ test('the console runs a script once, the window shows its changes, and one Undo
 
   const code = `for (const e of quireworks.activeDocument.entries()) e.setField('Title', e.field('Title') + 'er')`
   await editor.fill(code)
-  await editor.press('Control+Enter')
-  await editor.press('Control+Enter')
+  await Promise.all([editor.press('Control+Enter'), editor.press('Control+Enter')])
   await said.getByText('Script ran (no output).').waitFor()
   await expect.poll(() => row('Older').count()).toBe(2)
   expect(await editor.innerText()).toBe(code)

@@ -44,10 +44,11 @@ const SAME_MOMENT_MS = 500
 /** Ends the process. By itself that waits for all file calls and threads, and a disk may never answer one. */
 function exit(): never {
   if (process.getActiveResourcesInfo().some(kind => /^(FSReq|MessagePort)/.test(kind))) {
+    // It ends by the error as soon as there is no such process.
     const watch = `
-      setInterval(() => process.ppid === ${process.pid} || process.exit(), 100)
+      setInterval(() => process.kill(${process.pid}, 0), 100)
       setTimeout(() => process.kill(${process.pid}, 'SIGKILL') && process.exit(), 5000)`
-    spawn(process.execPath, ['-e', watch], { detached: true, stdio: 'ignore' })
+    spawn(process.execPath, ['-e', watch], { detached: true, stdio: 'ignore', windowsHide: true })
   }
   process.exit()
 }
