@@ -21,7 +21,7 @@ function hearNpm(complaints) {
   const [, why] = /TAR_ENTRY_ERROR (.*)/.exec(complaints) ?? []
   if (!why) return
   rmSync('node_modules', { recursive: true, force: true })
-  console.error(`The packages could not be written (${why}). They need 1.2 GB of room.`)
+  console.error(`The packages could not be written (${why}). They need 1.5 GB of room.`)
   process.exit(1)
 }
 

@@ -21,7 +21,7 @@ echo 'npm warn tar TAR_ENTRY_ERROR ENOSPC: no space left on device, write' >&2
   const env = { ...process.env, PATH: `${folder}:${process.env.PATH}` }
   const { status, stderr } = spawnSync(process.execPath, ['tools/install.js'], { cwd: folder, env, encoding: 'utf8' })
   expect(stderr).toBe(
-    'The packages could not be written (ENOSPC: no space left on device, write). They need 1.2 GB of room.\n',
+    'The packages could not be written (ENOSPC: no space left on device, write). They need 1.5 GB of room.\n',
   )
   expect(status).toBe(1)
   expect(existsSync(join(folder, 'node_modules'))).toBe(false)
