@@ -104,9 +104,9 @@ export function fileRequests(shell: Shell) {
   } satisfies Partial<Handlers>
 }
 
-/** Settles when the disk of a linked file has answered: where the link leads can only be looked up at once. */
+/** Settles when the disks have answered to which a link may lead, also one that lacks its first slash. */
 const linkAnswers = (library: string, link: string) =>
-  diskAnswers(linkedPath(documentFolder(library), link, () => false))
+  Promise.all([documentFolder(library), '/'].map(folder => diskAnswers(linkedPath(folder, link, () => false))))
 
 const DOI_RESOLVER = 'https://doi.org/'
 

@@ -194,7 +194,9 @@ const BETWEEN_LONE_QUOTES = /(?:(?<!\S)["“][^"“”]*"|[^"])+/g
 function withOwnCapitals(journal: string): string {
   const isForeign = /(?![a-z])\p{L}/iu.test(journal) || journal.split(/[\s'’]+/).some(word => FOREIGN_WORDS.has(word))
   const keepsItsOwn = isForeign || /^(?!the )\p{Ll}+ [\p{Lu}\d]/u.test(journal)
-  return keepsItsOwn ? journal.replace(BETWEEN_LONE_QUOTES, part => withoutCapitals(part)) : journal
+  return keepsItsOwn && journal.length <= LONGEST_TAGGED
+    ? journal.replace(BETWEEN_LONE_QUOTES, part => withoutCapitals(part))
+    : journal
 }
 
 /** The kind of a work that has no kind of its own in the style. Other entries hold all sorts of things as their type. */

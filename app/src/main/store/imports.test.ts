@@ -99,6 +99,11 @@ test.each([
   ['is added when it says more', '@inbook{c2, crossref = {b}} @book{b, title = {T}, note = {N}}', 'c1 b c2 b-1'],
   ['comes once with its notes', '@inbook{c2, crossref = {b}} @book{b, title = {T}, annote = {N}}', 'c1 c2 b'],
   ['is added with other notes', '@inbook{c2, crossref = {b}} @book{b, title = {T}, annote = {M}}', 'c1 b c2 b-1'],
+  [
+    'is added with an attachment that is none',
+    '@inbook{c2, crossref = {b}} @book{b, title = {T}, tmrl-file-2 = {N}}',
+    'c1 b c2 b-1',
+  ],
   ['comes once with its file', `@inbook{c2, crossref = {b}} @book{b, title = {T}, ${attached('x')}}`, 'c1 c2 b'],
   ['is added with another file', `@inbook{c2, crossref = {b}} @book{b, title = {T}, ${attached('y')}}`, 'c1 b c2 b-1'],
 ])('a book %s', (_, pasted, keys) => {
@@ -109,6 +114,14 @@ test.each([
   expect(addedIds).toHaveLength(keysOf(id).length - 2)
   const parents = store.itemsOf(id).flatMap(item => item.crossrefParent()?.citeKey ?? [])
   expect(parents).toEqual(keys.includes('c2') ? ['b', keys.includes('b-1') ? 'b-1' : 'b'] : ['b'])
+})
+
+test('a book that is pasted beside itself stays one, though its file has a whole path then', () => {
+  file('x.pdf', '')
+  const id = open('@inbook{c, crossref = {b}} @book{b, title = {T}, file = {x.pdf}}')
+  const [chapter] = store.itemsOf(id)
+  store.importBibtexText(id, store.exportText(id, 'bibtex', [chapter!.id]))
+  expect(keysOf(id)).toEqual(['c', 'c-1', 'b'])
 })
 
 test('records become entries with those fields that have a text', () => {

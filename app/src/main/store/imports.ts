@@ -17,13 +17,13 @@ import type { BibItem } from '#core/model/item.ts'
 import { sharedTypeManager } from '#core/model/types.ts'
 import { complexValue, expandComplexValue, isComplex, stringNode } from '#core/model/values.ts'
 import type { MacroLookup, MacroResolver } from '#core/model/values.ts'
-import type { AuxSelection, EditOutcome, ImportResult } from '#core/shared/contract.ts'
+import type { AuxSelection, EditOutcome, FileRef, ImportResult } from '#core/shared/contract.ts'
 import { refuseFolder } from '../disk/isFolder.ts'
 import { addAttachments } from './attachments.ts'
 import { checkName, formattedCiteKey, uniqueCiteKey } from './edits.ts'
 import { decodeBib } from './encodings.ts'
 import { writeField } from './fields.ts'
-import { documentFolder, itemFiles, rebaseFiles } from './entryFiles.ts'
+import { attachedFilePath, documentFolder, isFileLink, itemFiles, linkedPath, rebaseFiles } from './entryFiles.ts'
 import { parseEndnote, parseRis } from './importReaders.ts'
 import type { ImportRecord } from './importReaders.ts'
 import { replaceKeys } from './keysInFields.ts'
@@ -159,8 +159,11 @@ export function importBibtexText(
 
 /** Whether an entry is the same work as another and has all that this one says of it, notes and files included. */
 function saysAllOf({ library, path }: DocumentState, item: BibItem, other: BibItem): boolean {
-  const texts = other.fieldNames().filter(name => !TMRL_FILE_RE.test(name))
-  const filesOf = (each: BibItem) => new Set(itemFiles(each, library, path).map(({ url }) => url))
+  // A file may be named by its place beside the library, or by its whole path.
+  const namesFiles = (name: string) => isFileLink(name) || !!attachedFilePath(other, name, library, path)
+  const placeOf = ({ kind, url }: FileRef) => (kind === 'file' ? linkedPath(documentFolder(path), url) : url)
+  const filesOf = (each: BibItem) => new Set(itemFiles(each, library, path).map(placeOf))
+  const texts = other.fieldNames().filter(name => !namesFiles(name))
   return itemsEquivalent(item, other, sharedTypeManager, texts) && filesOf(other).isSubsetOf(filesOf(item))
 }
 
