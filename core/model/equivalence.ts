@@ -21,7 +21,9 @@ export function itemsEquivalent(
 ): boolean {
   if (a === b) return true
   if (a.type !== b.type) return false
-  for (const field of comparedFields(a, b, typeManager).union(new Set(further.map(fieldKey)))) {
+  const fields = comparedFields(a, b, typeManager)
+  for (const name of further) fields.add(fieldKey(name))
+  for (const field of fields) {
     const same = typeManager.isPersonField(field)
       ? personFieldsEquivalent(a, b, field)
       : comparedText(a, field) === comparedText(b, field)

@@ -3,7 +3,7 @@ import { syncBuiltinESMExports } from 'node:module'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import timers, { setImmediate } from 'node:timers/promises'
-import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import type { EditOutcome, NoticeName, OpenedDocument, OperationName } from '#core/shared/contract.ts'
 import type { Settings } from '#core/shared/settings.ts'
 import { scriptedDesktop, type ScriptedDesktop, type ScriptedWindow } from '../desktop/testDesktop.ts'
@@ -169,13 +169,15 @@ test('a library that closes soon after a change is let go', async () => {
   const later = Promise.withResolvers<void>()
   vi.spyOn(timers, 'setTimeout').mockReturnValue(later.promise)
   syncBuiltinESMExports()
+  onTestFinished(() => {
+    vi.restoreAllMocks()
+    syncBuiltinESMExports()
+  })
   const report = vi.spyOn(console, 'error')
   const { window, documentId } = await runEdited()
   await ask(window, 'closeDocument', { documentId })
   later.resolve()
   await setImmediate()
-  vi.restoreAllMocks()
-  syncBuiltinESMExports()
   expect(report).not.toHaveBeenCalled()
 })
 

@@ -196,12 +196,12 @@ test.each<[string, Omit<CslItem, 'id'>]>([
       issued: { 'date-parts': [[2001], [2002]] },
     },
   ]),
-  ...[
-    ['1590--1615', { page: '1590–1615' }],
-    ['1--26', { page: '1–26', number: '9298765' }],
-  ].map(([pages, place]): [string, Omit<CslItem, 'id'>] => [
-    `@article{k, author={Doe, Ann}, title={T}, journal={J}, pages={${pages as string}}, art_number={9298765}, year=2001}`,
-    { type: 'article-journal', ...doe, title: 'T', 'container-title': 'J', ...(place as object), issued },
+  ...Object.entries({
+    '1590--1615': { page: '1590–1615' },
+    '1--26': { page: '1–26', number: '9298765' },
+  }).map(([pages, place]): [string, Omit<CslItem, 'id'>] => [
+    `@article{k, author={Doe, Ann}, title={T}, journal={J}, pages={${pages}}, art_number={9298765}, year=2001}`,
+    { type: 'article-journal', ...doe, title: 'T', 'container-title': 'J', ...place, issued },
   ]),
   ...['xvi+496', '496 pp.'].map((pages): [string, Omit<CslItem, 'id'>] => [
     `@book{k, author={Doe, Ann}, title={T}, pages={${pages}}, year=2001}`,
