@@ -29,6 +29,13 @@ async function saved({ page, text }: Library, holds: string): Promise<string> {
   return text()
 }
 
+async function addField(page: Page, name: string, value: string) {
+  await page.getByRole('button', { name: 'Add a field' }).click()
+  await page.keyboard.type(name)
+  await page.keyboard.press('Tab')
+  await page.keyboard.type(value)
+}
+
 test('only what the user changed is written', async () => {
   const library = await openLibrary(
     program,
@@ -168,13 +175,54 @@ test('who saves while typing a keyword or a new field goes on with it', async ()
   await page.keyboard.type('machine')
   await saved(library, 'keywords = {machine}')
   await page.keyboard.type(' learning')
-  await page.getByRole('button', { name: 'Add a field' }).click()
-  await page.keyboard.type('Publisher')
-  await page.keyboard.press('Tab')
-  await page.keyboard.type('Springer')
+  for (const [name, text, more] of [
+    ['Publisher', 'Springer', ' Verlag'],
+    ['Annote', 'Seen', ' twice'],
+    ['Rating', '4', ''],
+  ] as const) {
+    await addField(page, name, text)
+    await saved(library, `${name.toLowerCase()} = {${text}}`)
+    await page.keyboard.type(more)
+  }
+  await expect.poll(() => page.getByRole('radio', { name: '4 stars' }).isChecked()).toBe(true)
+  const text = await saved(library, 'annote = {Seen twice}')
+  expect(text).toContain('publisher = {Springer Verlag}')
+  expect(text).toContain('keywords = {machine learning}')
+})
+
+test('who fetches the rest of a new field’s value from another window goes on where the caret was', async () => {
+  const library = await openLibrary(program, '@misc{k, title = {T}}')
+  const page = await editEntry(library, 'k')
+  await addField(page, 'Publisher', 'Sprger')
+  for (let times = 0; times < 3; times++) await page.keyboard.press('ArrowLeft')
+  // What a page hears when its window comes to rest: the box stays the active one.
+  await page.evaluate(() => document.activeElement!.dispatchEvent(new FocusEvent('focusout', { bubbles: true })))
+  await page.getByLabel('Publisher', { exact: true }).waitFor()
+  await page.keyboard.type('in')
   await saved(library, 'publisher = {Springer}')
-  await page.keyboard.type(' Verlag')
-  expect(await saved(library, 'publisher = {Springer Verlag}')).toContain('keywords = {machine learning}')
+})
+
+test('the only keyword is replaced by keyboard', async () => {
+  const library = await openLibrary(program, '@misc{k, keywords = {wood}}')
+  const page = await editEntry(library, 'k')
+  await page.getByLabel('Add a keyword…').click()
+  await page.keyboard.press('Backspace')
+  await page.keyboard.type('tree')
+  await saved(library, 'keywords = {tree}')
+})
+
+test('authors that Undo brings back are gone on with', async () => {
+  const library = await openLibrary(program, '@misc{k, author = {Ann}}')
+  const page = await editEntry(library, 'k')
+  const author = page.getByLabel('Author', { exact: true })
+  await author.fill('')
+  await page.keyboard.press('Control+s')
+  await expect.poll(library.text).not.toContain('Ann')
+  await page.getByRole('menuitem', { name: 'Edit', exact: true }).click()
+  await page.getByRole('menuitem', { name: /^Undo/ }).click()
+  await expect.poll(() => author.inputValue()).toBe('Ann')
+  await page.keyboard.type(' Alder')
+  await saved(library, 'author = {Ann Alder}')
 })
 
 test('what is typed into a box that Tab leads to replaces its text, also one that has just come', async () => {

@@ -37,14 +37,16 @@ export function SuggestingBox({
 
   // Who comes by the Tab key replaces the text, as in a box of one line; also one that is filled in just then.
   const box = useRef<HTMLTextAreaElement>(null)
-  const known = useRef(value)
+  /** Whether the box was empty when the user came to it from another, and still is. */
+  const untouched = useRef(false)
   useLayoutEffect(() => {
-    if (!known.current && value && document.activeElement === box.current) box.current!.select()
-    known.current = value
+    if (!untouched.current || !value) return
+    untouched.current = false
+    if (document.activeElement === box.current) box.current!.select()
   }, [value])
 
   const type = (text: string) => {
-    known.current = text
+    untouched.current = false
     onType(text)
   }
   const choose = (text: string) => {
@@ -78,6 +80,7 @@ export function SuggestingBox({
         defaultValue=""
         value={value}
         onFocus={({ target, relatedTarget }) => {
+          if (relatedTarget) untouched.current = !value
           // A click puts the caret, and who comes back to the window goes on with the text.
           if (relatedTarget && !target.matches(':active')) target.select()
           if (!values) void load().then(setValues)

@@ -95,7 +95,9 @@ export function TokenInput({
     event.preventDefault()
     event.stopPropagation()
     caret.current = result.caret
-    report(result.state)
+    // Without keywords the field would leave the window under the user's hands: that is sent when one goes on.
+    if (textOf(result.state)) report(result.state)
+    else type(result.state)
   }
 
   const onBackground = (event: MouseEvent) => {

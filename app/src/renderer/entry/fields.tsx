@@ -225,8 +225,10 @@ export function NewFieldRow({
   const latest = useRef('')
   // Removing the focused input blurs it once more.
   const finished = useRef(false)
-  /** Whether the field was sent at a command while one goes on typing. */
+  /** Whether the field was sent while one goes on typing: at a command, or when the window came to rest. */
   const [sent, setSent] = useState(false)
+  /** How many characters stood behind the caret when the box lost the focus. */
+  const behind = useRef(0)
   const row = useRef<HTMLDivElement>(null)
   const kind = fieldEditorKind(name)
   const field = typedFieldName(name)
@@ -234,12 +236,12 @@ export function NewFieldRow({
   const there = isHalfKeyword ? undefined : fields.find(each => each.name.toLowerCase() === field.toLowerCase())
   const refused = field !== '' && !there && !isFieldName(field)
 
-  const finish = (send: boolean) => {
+  const finish = (send: boolean, stays = isAsked()) => {
     if (finished.current) return
     // Without a value there is nothing to add; sent, it would remove a field of this name.
     const adds = send && field !== '' && !there && latest.current !== ''
     if (adds) void edit({ kind: 'setField', itemId, field, value: latest.current })
-    if (isAsked()) return setSent(adds)
+    if (stays) return setSent(adds)
     // The answer says what is wrong with the name, and the row stays for another one.
     if (adds && refused) return
     finished.current = true
@@ -248,11 +250,16 @@ export function NewFieldRow({
   useLayoutEffect(() => {
     // The box in which one types has gone: one goes on in that of the field that has come of it.
     if (!there || !sent || document.activeElement !== document.body) return
-    const box = row.current!.parentElement!.querySelector<HTMLInputElement>(`[aria-label="${CSS.escape(there.name)}"]`)
+    const box = row.current!.parentElement!.querySelector<HTMLInputElement>(
+      `:is(input, textarea)[aria-label="${CSS.escape(there.name)}"]`,
+    )
     box?.focus()
     box?.select()
     document.execCommand('insertText', false, latest.current)
-    finish(false)
+    const caret = Math.max(0, latest.current.length - behind.current)
+    if (box && box.selectionStart !== null) box.setSelectionRange(caret, caret)
+    // Fields without a box elsewhere in the window are edited in this row.
+    if (!row.current!.contains(box)) finish(false)
   }, [there, sent])
   const onKeyDown = (event: KeyboardEvent) => {
     if (event.nativeEvent.isComposing) return
@@ -263,8 +270,10 @@ export function NewFieldRow({
   }
   const onBlur = (event: FocusEvent) => {
     if (event.currentTarget.contains(event.relatedTarget)) return
+    const { value = '', selectionEnd } = event.target as Partial<HTMLInputElement>
+    behind.current = value.length - (selectionEnd ?? value.length)
     // While the window rests, its focused control stays the active one: the user may be fetching the value.
-    if (latest.current || document.activeElement !== event.target) finish(true)
+    finish(true, isAsked() || document.activeElement === event.target)
   }
   const take = async (text: string) => {
     latest.current = text
