@@ -43,3 +43,36 @@ test.each([
   await expect.poll(shown).toEqual(all)
   expect(authorAtOnce).toBe(all.author)
 })
+
+test.each([
+  'File > Clone Bibliography…',
+  'File > Export > BibTeX…',
+  'File > Export > RIS…',
+  'File > Export > CSV…',
+  'File > Export > HTML…',
+  'File > Export > RTF (formatted bibliography)…',
+  'File > Export > Selected Entries (BibTeX)…',
+  'File > Import > From File',
+  'File > Select Publications from .aux File…',
+  'Publication > Add File Attachment…',
+])('what is typed right after %s is meant for the file dialog', async path => {
+  const { row } = await openLibrary(program, '@article{elm}')
+  const editor = await program.nextPage(() => row('elm').dblclick())
+  const author = editor.getByLabel('Author', { exact: true })
+  await author.click()
+
+  program.process.kill('SIGSTOP')
+  for (const name of path.split(' > ')) await editor.getByRole('menuitem', { name }).click()
+  await editor.keyboard.type('new')
+  const authorAtOnce = await author.inputValue()
+  program.process.kill('SIGCONT')
+
+  const dialogs = program.pages().map(page => page.locator('.tq-chooser'))
+  const open = async () => (await Promise.all(dialogs.map(each => each.count()))).indexOf(1)
+  await expect.poll(open).toBeGreaterThanOrEqual(0)
+  const dialog = dialogs[await open()]!
+  const name = dialog.getByLabel('File name')
+  if (await name.count()) await expect.poll(() => name.inputValue()).toMatch(/^new\b/)
+  expect([authorAtOnce, await author.inputValue()]).toEqual(['', ''])
+  await dialog.press('Escape')
+})

@@ -35,9 +35,9 @@ const DIALOG_COMMANDS = define({
 const OTHER_COMMANDS = define({
   newPublication: { label: 'menu.publication.new', shortcut: 'Mod+N', leads: true },
   save: { label: 'menu.file.save', shortcut: 'Mod+S' },
-  importFile: { label: 'menu.file.importFile', shortcut: 'Mod+Shift+I' },
-  exportSelected: { label: 'menu.file.exportSelected', forEntry: 'here' },
-  selectFromAux: { label: 'menu.file.selectFromAux' },
+  importFile: { label: 'menu.file.importFile', shortcut: 'Mod+Shift+I', leads: true },
+  exportSelected: { label: 'menu.file.exportSelected', forEntry: 'here', leads: true },
+  selectFromAux: { label: 'menu.file.selectFromAux', leads: true },
   print: { label: 'menu.file.print', shortcut: 'Mod+P' },
 
   selectIncomplete: { label: 'menu.edit.selectIncomplete' },
@@ -58,7 +58,7 @@ const OTHER_COMMANDS = define({
   delete: { label: 'menu.publication.delete', forEntry: 'here' },
   generateCiteKey: { label: 'menu.publication.generateCiteKey', shortcut: 'Mod+K', forEntry: 'here' },
   selectParent: { label: 'menu.publication.selectParent', forEntry: 'selected' },
-  addAttachment: { label: 'menu.publication.addAttachment', forEntry: 'here' },
+  addAttachment: { label: 'menu.publication.addAttachment', forEntry: 'here', leads: true },
   autoFile: { label: 'menu.publication.autoFile', forEntry: 'here' },
   consolidate: { label: 'menu.publication.consolidate' },
   findOpenAccessPdf: { label: 'menu.publication.findOpenAccessPdf', forEntry: 'selected' },

@@ -75,6 +75,8 @@ export function menuBar(shell: Shell): MenuItem[] {
       void (async () => run())().catch((failure: unknown) => reportFailure(shell, label, failure))
     },
   })
+  /** An item that ends in a file dialog. */
+  const dialog = (...item: Parameters<typeof action>): MenuItem => ({ ...action(...item), leads: true })
   /** An item of the history: the keys that follow wait for its step. */
   const history = (
     name: string,
@@ -99,12 +101,12 @@ export function menuBar(shell: Shell): MenuItem[] {
   const file: MenuItem[] = [
     command('newPublication', { label: 'menu.file.newPublication' }),
     SEPARATOR,
-    { ...action(t('menu.file.open'), () => showOpenDialog(shell), 'Mod+O', true), leads: true },
+    dialog(t('menu.file.open'), () => showOpenDialog(shell), 'Mod+O', true),
     ...roles('recent'),
     SEPARATOR,
     action(t('menu.file.save'), () => saveFocused(shell), 'Mod+S'),
-    { ...action(t('menu.file.saveAs'), () => saveDocumentAs(shell), 'Mod+Shift+S'), leads: true },
-    action(t('menu.file.clone'), () => cloneBibliography(shell)),
+    dialog(t('menu.file.saveAs'), () => saveDocumentAs(shell), 'Mod+Shift+S'),
+    dialog(t('menu.file.clone'), () => cloneBibliography(shell)),
     action(t('menu.file.revert'), () => revertToSaved(shell)),
     { label: t('menu.file.textEncoding'), enabled: open, items: textEncodingMenuItems(shell) },
     action(t(mac ? 'menu.file.showInFinder' : 'menu.file.showInFileManager'), () => {
@@ -119,11 +121,11 @@ export function menuBar(shell: Shell): MenuItem[] {
     {
       label: t('menu.file.export'),
       items: [
-        action(t('menu.file.exportBibtex'), () => exportDocumentAs(shell, 'bibtex')),
-        action(t('menu.file.exportRis'), () => exportDocumentAs(shell, 'ris')),
-        action(t('menu.file.exportCsv'), () => exportDocumentAs(shell, 'csv')),
-        action(t('menu.file.exportHtml'), () => exportDocumentAs(shell, 'html')),
-        action(t('menu.file.exportRtf'), () => exportDocumentAs(shell, 'rtf')),
+        dialog(t('menu.file.exportBibtex'), () => exportDocumentAs(shell, 'bibtex')),
+        dialog(t('menu.file.exportRis'), () => exportDocumentAs(shell, 'ris')),
+        dialog(t('menu.file.exportCsv'), () => exportDocumentAs(shell, 'csv')),
+        dialog(t('menu.file.exportHtml'), () => exportDocumentAs(shell, 'html')),
+        dialog(t('menu.file.exportRtf'), () => exportDocumentAs(shell, 'rtf')),
         SEPARATOR,
         command('exportSelected'),
         ...templateMenuItems(open, template => send('menuExportTemplate', template, template.scope === 'selected')),
