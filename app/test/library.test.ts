@@ -319,6 +319,18 @@ test('a pressed button of a group leaves the keys to the tree, and they never me
   expect(await groups(page)).toEqual(left.toSpliced(1, 1))
 })
 
+test('half an author’s name is not saved, and can be typed to its end', async () => {
+  const { page, text } = await openLibrary(program, '@misc{a, author = {Ann Alder}}\n@misc{b, title = {B}}')
+  await group(page, 'Authors').click()
+  for (const key of ['ArrowRight', 'ArrowDown', 'F2']) await page.keyboard.press(key)
+  await page.locator('.tq-group__rename').fill('Ann Oa')
+  await page.keyboard.press('Control+s')
+  await page.keyboard.type('k')
+  await page.keyboard.press('Enter')
+  await page.keyboard.press('Control+s')
+  await expect.poll(text).toContain('author = {Ann Oak}')
+})
+
 test('a group is deleted as soon as its name is entered', async () => {
   const { page } = await openLibrary(program, FIVE)
   await press(page, 'Group')

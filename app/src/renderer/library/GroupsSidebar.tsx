@@ -157,6 +157,8 @@ export function GroupsSidebar() {
   }, [renaming, current, virtual])
 
   function commitRename({ id, kind, name: shownName, storedName: oldName = shownName }: GroupNode, text: string) {
+    // Half a name would go into all entries of the author, and the row would be another one.
+    if (isAsked() && kind === 'author') return
     if (!isAsked()) setRenaming(undefined)
     const name = text.trim()
     if (!name || name === oldName || !store.getState().groups.some(group => group.id === id)) return
