@@ -194,7 +194,8 @@ test('the detail pane follows its template: made, renamed, removed', async () =>
   const pane = page.locator('.tq-rightpane')
   await control('New from preset…').first().selectOption('Compact summary')
   await pane.locator('.tq-compact').waitFor()
-  await editor.fill('Mine: {{title}}')
+  // Its styles leave the window alone, or no button here could be pressed.
+  await editor.fill('<style>button { display: none !important }</style>Mine: {{title}}')
   await control('Template name').fill('Short')
   await press('Preview')
   await pane.getByText('Mine: The TeXbook').waitFor()

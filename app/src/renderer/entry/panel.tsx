@@ -200,6 +200,8 @@ export function hydratePanel(host: HTMLElement): () => void {
   }
   host.addEventListener('click', onClick)
   host.addEventListener('dblclick', onDoubleClick)
+  // The styles of one's own templates are for the panel alone.
+  for (const style of host.querySelectorAll('style')) style.textContent = `@scope {${style.textContent}}`
   initTabs(host)
   addThumbDeleteButtons(host)
   void fillThumbnails(host)
