@@ -332,6 +332,14 @@ it('waits some seconds at most for a window that doesn’t come, with its keys a
   await own.stop()
 })
 
+it('opens a window at once after one that was closed while it loaded', async () => {
+  const own = await startProgram({ main })
+  await (await own.nextPage(() => call('open', 'Gone', own.page))).close()
+  const next = own.nextPage(() => call('open', 'Next', own.page))
+  expect(await Promise.race([next.then(page => page.title()), sleep(4000, 'none for 4 s')])).toBe('Next')
+  await own.stop()
+})
+
 it('names a profile folder that cannot be written', async () => {
   const profile = join(main, 'profile')
   const { ended, output } = launchProgram({ main, profile })

@@ -202,6 +202,8 @@ export class Stage {
   }
 
   async #left(from: Browser, window: LayerWindow) {
+    // It can open no other window any more.
+    this.byFocus = [...this.byFocus.filter(each => each !== window), window]
     // A browser that ends closes its windows first: those are lost, not closed. Otherwise no page of ours goes unasked.
     const patience = window.hasPort ? 10_000 : 1000
     const ends = async () =>
