@@ -134,6 +134,7 @@ test('an article is found by its number when it has no pages, or only counts its
   expect(fields('TY  - JOUR\nC7  - e12\nSP  - 1\nEP  - 9')).toEqual({ Eid: 'e12', Pages: '1--9' })
   expect(fields('TY  - JOUR\nC7  - 9298765\nSP  - 15\nEP  - 19')).toEqual({ Pages: '15--19' })
   expect(fields('TY  - JOUR\nC7  - e12\nSP  - e12')).toEqual({ Pages: 'e12' })
+  expect(fields('TY  - JOUR\nC7  - 41\nSP  - 20')).toEqual({ Eid: '41', Pages: '20' })
   expect(fields('TY  - CHAP\nC7  - e12')).toEqual({})
 })
 

@@ -149,6 +149,9 @@ function risRecord(record: TaggedValue[]): ImportRecord {
   const years = all('PY', 'Y1')
   const dates = [...all('DA'), ...years]
   const articleNumber = entryType === 'article' ? last('C7') : ''
+  const pages = firstPage && lastPage ? `${firstPage}--${lastPage}` : firstPage
+  // One page alone beside the number says how many the paper has.
+  const tellsPlace = pages === articleNumber || (/[-–]/.test(pages) && isFoundBy(pages))
   const number = last('SN')
   return recordOf(entryType, {
     Author: joinNames(all('AU', 'A1')),
@@ -161,8 +164,8 @@ function risRecord(record: TaggedValue[]): ImportRecord {
     Month: (DATED.has(type) && dates.map(monthAndDayOf).find(Boolean)) || '',
     Volume: last('VL'),
     Number: last('IS'),
-    Pages: firstPage && lastPage ? `${firstPage}--${lastPage}` : firstPage || articleNumber,
-    Eid: firstPage && !isFoundBy(firstPage) ? articleNumber : '',
+    Pages: pages || articleNumber,
+    Eid: pages && !tellsPlace ? articleNumber : '',
     Edition: last('ET'),
     [publisherField(entryType)]: last('PB'),
     Address: last('CY'),
