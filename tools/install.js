@@ -21,7 +21,23 @@ function hearNpm(complaints) {
   const [, why] = /TAR_ENTRY_ERROR (.*)/.exec(complaints) ?? []
   if (!why) return
   rmSync('node_modules', { recursive: true, force: true })
-  console.error(`The packages could not be written (${why}). They need 1.5 GB of room.`)
+  const isFull = /ENOSPC|EDQUOT/.test(why)
+  const advice = isFull ? 'They need 1.5 GB of room.' : 'Start again, unless another start is under way.'
+  console.error(`The packages could not be written (${why}). ${advice}`)
+  process.exit(1)
+}
+
+/** What this system needs of its own, our Node too, is optional: when the network fails, npm leaves it out without a word. */
+function requireOptional() {
+  const { packages } = JSON.parse(readFileSync('package-lock.json', 'utf8'))
+  const missing = Object.keys(packages).filter(path => {
+    const { optional, os, cpu, libc } = packages[path]
+    const isOurs = [os].flat().includes(process.platform) && [cpu].flat().includes(process.arch)
+    return optional && isOurs && ![libc].flat().includes('musl') && !existsSync(path)
+  })
+  if (!missing.length) return
+  const names = missing.map(path => path.replace('node_modules/', '')).join(', ')
+  console.error(`These packages could not be fetched: ${names}. Start again when the network is well.`)
   process.exit(1)
 }
 
@@ -49,6 +65,7 @@ if (bringNode() || !isCurrent) {
   // An older Node makes npm leave out packages that ask for a newer one: on ours it adds them.
   run('node', ['--no-deprecation', process.env.npm_execpath, 'install', '--no-save', ...options], hearNpm)
   bringNode()
+  requireOptional()
   writeFileSync(installed, version)
 }
 if (process.argv[2] !== '--packages') run('node', ['tools/prepare.ts'])

@@ -1,6 +1,6 @@
 // What a start needs beside the packages: a browser that draws the windows, and the built pages.
 import { spawnSync } from 'node:child_process'
-import { existsSync, readdirSync, statSync } from 'node:fs'
+import { existsSync, readdirSync, statSync, writeFileSync } from 'node:fs'
 import { findBrowser } from '../app/src/desktop/browser.ts'
 
 /** The time of the last change below `path`. */
@@ -20,9 +20,10 @@ if (!findBrowser() && existsSync('/usr/bin/apt-get') && process.getuid?.() === 0
 }
 
 const sources = ['app/src/renderer', 'app/src/bridge', 'core', 'vite.config.ts', 'node_modules/.package-lock.json']
-const page = 'dist/page/index.html'
-if (!existsSync(page) || statSync(page).mtimeMs < Math.max(...sources.map(changed))) {
+const built = 'dist/page/.built' // written last: a building that was cut short leaves none
+if (!existsSync(built) || statSync(built).mtimeMs < Math.max(...sources.map(changed))) {
   console.log('Building the pages …')
   const { build } = await import('vite')
   await build({ logLevel: 'warn' })
+  writeFileSync(built, '')
 }
