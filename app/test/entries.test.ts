@@ -149,19 +149,17 @@ test('a new field gets a name that BibTeX reads', async () => {
 test('Tab leads to where keywords are typed, and a field that the entry has is gone on with', async () => {
   const library = await openLibrary(program, '@note{k, note = {Mine}, keywords = {a, b}, annote = {Read}}')
   const page = await editEntry(library, 'k')
-  const type = async (...texts: string[]) => {
-    for (const text of texts)
-      await (text === 'Tab' || text === 'Enter' ? page.keyboard.press(text) : page.keyboard.type(text))
-  }
   await page.getByLabel('Cite Key').focus()
-  await type('Tab', 'Tab', 'Tab', 'machine learning', 'Enter')
+  for (let tabs = 0; tabs < 3; tabs++) await page.keyboard.press('Tab')
+  await page.keyboard.type('machine learning')
+  await page.keyboard.press('Enter')
   for (const [name, text] of [
     ['Note', ', again'],
     ['annote', ' twice'],
     ['keywords', 'c'],
   ] as const) {
-    await page.getByRole('button', { name: 'Add a field' }).click()
-    await type(name, 'Tab', text, 'Tab')
+    await addField(page, name, text)
+    await page.keyboard.press('Tab')
   }
   const text = await saved(library, 'a, b, machine learning, c}')
   expect(text).toContain('note = {Mine, again}')
