@@ -13,7 +13,7 @@ interface Command {
   /** Opens the dialog that is called like the command. */
   dialog?: true
   /** Gives the keyboard to something else: what is typed at once is meant for that. A dialog does so by itself. */
-  leads?: true
+  leads?: true | 'fileDialog'
   /**
    * Given in an entry's own window, it is about that entry: `here` this window carries it out, `selected` the library
    * does, with the entry selected. Without it the command is for the library as it stands.
@@ -35,9 +35,9 @@ const DIALOG_COMMANDS = define({
 const OTHER_COMMANDS = define({
   newPublication: { label: 'menu.publication.new', shortcut: 'Mod+N', leads: true },
   save: { label: 'menu.file.save', shortcut: 'Mod+S' },
-  importFile: { label: 'menu.file.importFile', shortcut: 'Mod+Shift+I', leads: true },
-  exportSelected: { label: 'menu.file.exportSelected', forEntry: 'here', leads: true },
-  selectFromAux: { label: 'menu.file.selectFromAux', leads: true },
+  importFile: { label: 'menu.file.importFile', shortcut: 'Mod+Shift+I', leads: 'fileDialog' },
+  exportSelected: { label: 'menu.file.exportSelected', forEntry: 'here', leads: 'fileDialog' },
+  selectFromAux: { label: 'menu.file.selectFromAux', leads: 'fileDialog' },
   print: { label: 'menu.file.print', shortcut: 'Mod+P' },
 
   selectIncomplete: { label: 'menu.edit.selectIncomplete' },
@@ -58,7 +58,7 @@ const OTHER_COMMANDS = define({
   delete: { label: 'menu.publication.delete', forEntry: 'here' },
   generateCiteKey: { label: 'menu.publication.generateCiteKey', shortcut: 'Mod+K', forEntry: 'here' },
   selectParent: { label: 'menu.publication.selectParent', forEntry: 'selected' },
-  addAttachment: { label: 'menu.publication.addAttachment', forEntry: 'here', leads: true },
+  addAttachment: { label: 'menu.publication.addAttachment', forEntry: 'here', leads: 'fileDialog' },
   autoFile: { label: 'menu.publication.autoFile', forEntry: 'here' },
   consolidate: { label: 'menu.publication.consolidate' },
   findOpenAccessPdf: { label: 'menu.publication.findOpenAccessPdf', forEntry: 'selected' },

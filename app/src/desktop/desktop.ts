@@ -134,7 +134,7 @@ export type MenuItem =
       /** It acts on what the page shows, so it is off while a dialog of the page (`aria-modal`) stands over that. */
       offInDialogs?: boolean
       /** It gives the keyboard to something else, a window or a dialog: text typed at once is meant for that. */
-      leads?: boolean
+      leads?: boolean | 'fileDialog'
       mark?: 'check' | 'radio'
       on?: boolean
       /** A dot of this colour stands before the label. */

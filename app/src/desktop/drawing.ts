@@ -54,8 +54,8 @@ export type DrawnMenuItem =
       enabled?: boolean
       /** Off while the page shows a dialog of its own. */
       offInDialogs?: boolean
-      /** Text typed after it waits until it is done. */
-      leads?: boolean
+      /** Text typed after it waits until it is done, and until the file dialog is there that it ends in. */
+      leads?: boolean | 'fileDialog'
       mark?: 'check' | 'radio'
       on?: boolean
       /** Of the dot before the label. */

@@ -22,6 +22,7 @@ const bar: DrawnMenu[] = [
       { id: 2, label: 'Print…', shortcut: 'Mod+P', enabled: false },
       { separator: true },
       { label: 'Export', items: [{ id: 3, label: 'BibTeX…' }] },
+      { id: 9, label: 'Save As…', shortcut: 'Mod+Shift+S', leads: 'fileDialog' },
     ],
   },
   {
@@ -172,6 +173,17 @@ test('what is typed for a window that the system refuses the keyboard stays wher
   expect(await page.locator('#field').inputValue()).toBe('')
   expect(await call('keysLeft(false)')).toEqual([])
   await expect.poll(() => page.locator('#field').inputValue()).toBe('ac')
+})
+
+test('what is typed while a file dialog is on its way gets there in its order', async () => {
+  await page.locator('#field').focus()
+  for (const key of ['Control+Shift+S', 'a', 'b']) await page.keyboard.press(key)
+  const answer = call('saveDialog({ filters: [] })')
+  for (const key of 'cdef') await page.keyboard.press(key)
+  await expect.poll(() => page.getByLabel('File name').inputValue()).toBe('abcdef')
+  expect(await page.locator('#field').inputValue()).toBe('')
+  await page.keyboard.press('Escape')
+  expect(await answer).toBe(null)
 })
 
 test('of the keys with Control the browser keeps those that edit or select text', async () => {

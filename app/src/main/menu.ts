@@ -56,7 +56,7 @@ export function menuBar(shell: Shell): MenuItem[] {
       ...(shortcut && { shortcut }),
       enabled: open || always === true,
       ...(!always && { offInDialogs: true }),
-      ...((leads || dialog) && { leads: true }),
+      ...((leads || dialog) && { leads: leads ?? true }),
       click: () => {
         const itemId = windows.itemIdForWindow(desktop.focused())
         return itemId !== undefined && forEntry === 'selected'
@@ -76,7 +76,7 @@ export function menuBar(shell: Shell): MenuItem[] {
     },
   })
   /** An item that ends in a file dialog. */
-  const dialog = (...item: Parameters<typeof action>): MenuItem => ({ ...action(...item), leads: true })
+  const dialog = (...item: Parameters<typeof action>): MenuItem => ({ ...action(...item), leads: 'fileDialog' })
   /** An item of the history: the keys that follow wait for its step. */
   const history = (
     name: string,
@@ -315,9 +315,10 @@ function templateMenuItems(enabled: boolean, choose: (template: MenuExportTempla
     SEPARATOR,
     ...exportTemplates.map(({ name: templateName }) => ({
       label: templateName,
-      items: SCOPES.map(scope => ({
+      items: SCOPES.map((scope): MenuItem => ({
         label: t(`menu.export.scope.${scope}`),
         enabled,
+        leads: 'fileDialog',
         click: () => choose({ templateName, scope }),
       })),
     })),

@@ -4,12 +4,15 @@ import { button, element, focusedElement, glyph } from './elements.ts'
 
 export interface Modals {
   open(): boolean
+  /** Settles when the next dialog is shown, before any key can reach it. */
+  next(): Promise<void>
   /** Shows a dialog above all else and gives `first` the keyboard; the answer takes it away again. */
   show(dialog: HTMLElement, first: HTMLElement, cancel: () => void): () => void
 }
 
 export function modalStack(root: ShadowRoot): Modals {
   const stack: HTMLElement[] = []
+  let next = Promise.withResolvers<void>()
   const blockRest = () => {
     const below = [document.body, root.querySelector<HTMLElement>('.tq-menubar'), ...stack.slice(0, -1)]
     for (const each of below) if (each) each.inert = stack.length > 0
@@ -18,6 +21,7 @@ export function modalStack(root: ShadowRoot): Modals {
   }
   return {
     open: () => stack.length > 0,
+    next: () => next.promise,
     show(dialog, first, cancel) {
       const before = focusedElement()
       const backdrop = element('div', { class: 'tq-backdrop' }, dialog)
@@ -37,6 +41,8 @@ export function modalStack(root: ShadowRoot): Modals {
       root.append(backdrop)
       first.focus() // before the rest is blocked: what had the keyboard must hear that it left
       blockRest()
+      next.resolve()
+      next = Promise.withResolvers()
       return () => {
         stack.splice(stack.indexOf(backdrop), 1)
         backdrop.remove()

@@ -28,7 +28,10 @@ export function drawDesktop(ask: Ask, options: DrawnOptions): Drawn {
   const message: Drawn['message'] = box => showMessage(modals, box)
   const keys = heldKeys(shiftKey => ask('tab', { shiftKey }))
   // What edits a text comes before the letters that follow.
-  const menu = menuBar(root, mac, ({ id, leads, text }) => keys.after(ask('menu', { id }), leads || text))
+  const menu = menuBar(root, mac, ({ id, leads, text }) => {
+    const done = ask('menu', { id })
+    keys.after(leads === 'fileDialog' ? dialogOpens(done) : done, Boolean(leads || text))
+  })
   guardKeys(menu, modals, keys, mac)
   guardLinks(ask)
   guardDrops()
@@ -51,6 +54,11 @@ export function drawDesktop(ask: Ask, options: DrawnOptions): Drawn {
     async saveDialog({ title, filters, defaultPath, texts }) {
       return (await chooseFiles({ kind: 'save', title, filters, defaultPath, multiple: false }, texts))?.[0] ?? null
     },
+  }
+
+  /** A file dialog comes a moment after the answer; none does when something is wrong. */
+  function dialogOpens(answer: Promise<void>) {
+    return Promise.race([modals.next(), answer.then(() => new Promise(done => setTimeout(done, 1000)))])
   }
 
   function chooseFiles(wish: FileWish, texts?: Partial<DialogTexts>) {
