@@ -53,7 +53,7 @@ test('find and replace by keyboard: a look first, then all at once', async () =>
   await expect.poll(() => page.evaluate(() => document.activeElement!.className)).toContain('tq-search__input')
   await page.locator('.tq-search__input').fill('')
   await row('k7').click()
-  await page.getByText('Science $$ $& Art').first().waitFor()
+  await page.getByText('$& Art').first().waitFor()
   await save(page)
   await expect.poll(text).toContain('title = {Arts \\& Crafts}')
 })

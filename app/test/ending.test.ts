@@ -7,7 +7,7 @@ import type { Page } from 'playwright-core'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { findBrowser } from '../src/desktop/browser.ts'
 import { openLibrary } from './libraries.ts'
-import { launchProgram, removeProfile, startProgram, type Program } from './program.ts'
+import { closes, launchProgram, removeProfile, startProgram, type Program } from './program.ts'
 
 let profile: string
 let program: Program | undefined
@@ -67,7 +67,7 @@ test('what was unsaved is there at the next start, until it is saved or given up
   await expect.poll(libraries[1]!.text).toContain('title = {50\\% ')
   await expect.poll(kept).toEqual(['a.bib.json'])
   await a.close({ runBeforeUnload: true })
-  await press(a, 'Don’t Save')
+  await closes(a, press(a, 'Don’t Save'))
   await expect.poll(kept).toEqual([])
 })
 

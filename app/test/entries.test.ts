@@ -4,7 +4,7 @@ import { setTimeout as sleep } from 'node:timers/promises'
 import type { Page } from 'playwright-core'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { openLibrary, type Library } from './libraries.ts'
-import { startProgram, type Program } from './program.ts'
+import { closes, startProgram, type Program } from './program.ts'
 
 let program: Program
 beforeAll(async () => {
@@ -280,7 +280,7 @@ test('notes that are still being typed are kept when their window closes', async
   // There is nothing to undo yet.
   await page.locator('.cm-content').press('Control+z')
   await page.keyboard.type('Read *this*')
-  await Promise.all([page.waitForEvent('close'), page.close({ runBeforeUnload: true })])
+  await closes(page, page.close({ runBeforeUnload: true }))
   await saved(library, 'Read *this*, now')
 })
 
@@ -335,7 +335,7 @@ test('an annotation window follows its library, and says when its text can no lo
   await library.page.keyboard.press('Control+Shift+z')
   await expect.poll(() => notes.textContent()).toBe('one')
   await saved(library, 'one')
-  await Promise.all([library.page.waitForEvent('close'), library.page.close({ runBeforeUnload: true })])
+  await closes(library.page, library.page.close({ runBeforeUnload: true }))
   await notes.press('Control+End')
   await notes.pressSequentially(' two')
   await page.getByRole('alert').waitFor()
@@ -345,7 +345,7 @@ test('an annotation window follows its library, and says when its text can no lo
   await page.close({ runBeforeUnload: true })
   await sleep(500)
   expect(await page.getByRole('alert').textContent()).toContain('The library of this entry has been closed')
-  await Promise.all([page.waitForEvent('close'), page.close({ runBeforeUnload: true })])
+  await closes(page, page.close({ runBeforeUnload: true }))
 })
 
 test('what was typed while an entry was deleted is saved when Undo brings it back', async () => {
@@ -360,7 +360,7 @@ test('what was typed while an entry was deleted is saved when Undo brings it bac
   await library.page.keyboard.press('Control+z')
   await library.row('New').waitFor()
   await page.getByRole('alert').waitFor({ state: 'detached' })
-  await Promise.all([page.waitForEvent('close'), page.close({ runBeforeUnload: true })])
+  await closes(page, page.close({ runBeforeUnload: true }))
   await saved(library, 'title = {New}')
 })
 
@@ -443,10 +443,8 @@ test('a command given in the window of an entry is about that entry', async () =
   await expect.poll(library.text).toContain('1843')
   await library.page.keyboard.press('Escape')
 
-  const closed = editor.waitForEvent('close')
   await editor.getByRole('menuitem', { name: 'Publication', exact: true }).click()
-  await editor.getByRole('menuitem', { name: 'Delete Publication' }).click()
-  await closed
+  await closes(editor, editor.getByRole('menuitem', { name: 'Delete Publication' }).click())
   await library.page.keyboard.press('Control+s')
   await expect.poll(() => library.text().match(/Engine|Other/g)).toHaveLength(2)
 })
@@ -456,6 +454,7 @@ test('what is being typed in an editor window is saved on the way out', async ()
   const page = await editEntry(library, 'k')
   await page.getByLabel('Title', { exact: true }).fill('New')
   await page.keyboard.press('Control+q')
-  await library.page.getByRole('alertdialog').getByRole('button', { name: 'Save', exact: true }).click()
+  const save = library.page.getByRole('alertdialog').getByRole('button', { name: 'Save', exact: true })
+  await closes(library.page, save.click())
   await expect.poll(library.text).toContain('title = {New}')
 })

@@ -60,6 +60,7 @@ const CONTROLS: [string, string, string | undefined, Partial<Settings>][] = [
   ['General', 'Language', 'en', { locale: 'en' }],
   ['General', 'Theme', 'dark', { theme: 'dark' }],
   ['General', 'Autosave', undefined, { autosave: true }],
+  ['General', 'Autosave', undefined, { autosave: false }],
   ['General', 'pages', '12.7', { ftsPageLimit: 12 }],
   ['General', 'All', undefined, { ftsPageLimit: 0 }],
   ['Citations', 'Default style', 'vancouver', { defaultCiteStyle: 'vancouver' }],

@@ -141,3 +141,7 @@ export async function startProgram(start: Start = {}): Promise<Program> {
   })
   return program
 }
+
+/** Does something that closes a window, which may be gone before Playwright has finished doing it. */
+export const closes = (window: Page, act: Promise<void>) =>
+  Promise.all([window.waitForEvent('close'), act.catch(() => {})])

@@ -5,7 +5,7 @@ import { setTimeout as sleep } from 'node:timers/promises'
 import { fileURLToPath } from 'node:url'
 import type { Page } from 'playwright-core'
 import { afterAll, beforeAll, beforeEach, describe, expect, it } from 'vitest'
-import { launchProgram, startProgram, type Program } from '../../test/program.ts'
+import { closes, launchProgram, startProgram, type Program } from '../../test/program.ts'
 import type { Port } from './port.ts'
 
 declare const desktop: Port
@@ -34,8 +34,6 @@ async function recorded(...entries: unknown[]) {
   await expect.poll(more).toEqual(entries)
 }
 const heardOf = (entry: string) => expect.poll(() => call('record')).toContain(entry)
-/** The window may be gone before Playwright has finished what closes it. */
-const closes = (window: Page, act: Promise<void>) => Promise.all([window.waitForEvent('close'), act.catch(() => {})])
 const lives = (pid: number) => {
   try {
     return process.kill(pid, 0)
